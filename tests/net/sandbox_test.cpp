@@ -1344,6 +1344,30 @@ TEST_F(HandedOn, WhatAPageSendsByAGuestsConnectionHoldsNothingThatIsClosedToTheG
     }
 }
 
+// It has not let the page in.
+TEST_F(HandedOn, ASectionSendsItsOwnDataByTheConnectionsOfItsPage) {
+    for (const int version : {7, 8}) {
+        for (const int sectionVersion : {6, 8}) {
+            EXPECT_EQ(playWithGuest(R"(
+                System.security.allowDomain("b.localhost");
+                var bus = new LocalConnection(), gate = new NetConnection();
+                bus.hear = function(state) { trace([state.score, state.items[1].name]); next(); };
+                bus.connect("bus");
+                gate.connect("$a/gate");
+                then(function() {}); later(function() {});)",
+                                    version, R"(
+                var state = {score: 77, items: [1, {name: "sword"}]};
+                _parent.gate.call("save", null, state);
+                _parent.bus.send("bus", "hear", state);
+                _parent.isThere = true;)",
+                                    sectionVersion),
+                      "77,sword\n")
+                << version << " " << sectionVersion;
+            EXPECT_NE(requestsFor("a/gate").back().find("sword"), std::string::npos);
+        }
+    }
+}
+
 // Another movie of the page\x27s site is open to the guest, which takes the built-in functions of that site
 // from there.
 TEST_F(HandedOn, BuiltInFunctionsOfThePagesSiteServeNoGuestThatHasPutThemInItsPlace) {
@@ -1466,6 +1490,28 @@ TEST_F(HandedOn, AGuestTellsThePageNothingByABroadcasterOfAnOpenMovieOfItsSite) 
                                 8),
                   "12345\n")
             << version;
+    }
+}
+
+// The list is the movies' own, or knows the clip from before its section has come. The page shows a guest,
+// too.
+TEST_F(HandedOn, AClockTellsTheSectionsOfItsSiteWhateverHasPutThemIntoItsList) {
+    serve("c/guest.zmv", movie("trace('comes');"));
+    for (const auto& [version, sectionVersion] : {std::pair{7, 7}, {7, 8}, {8, 7}, {8, 8}}) {
+        EXPECT_EQ(playWithGuest(R"(
+                var clock = {}, heard = {};
+                OdBroadcaster.initialize(clock);
+                clock.addListener(createEmptyMovieClip("place", 40));
+                place.loadMovie("guest.zmv");
+                load("other", "$c/guest.zmv");
+                later(function() { setTimeout(clock, "broadcastMessage", 10, "onTick", 7); });
+                later(function() { trace([heard.clip, heard.object]); });)",
+                                version, R"(
+                function onTick(time) { _parent.heard.clip = time; }
+                _parent.clock._listeners.push({onTick: function(time) { _parent.heard.object = time; }});)",
+                                sectionVersion, Home::kSite, 'a'),
+                  "comes\n7,7\n")
+            << version << " " << sectionVersion;
     }
 }
 

@@ -263,10 +263,13 @@ void Ork1AmfWriter::writeObject(Ork1Object& object) {
 }
 
 bool Ork1AmfWriter::isHandedUp(const Ork1Object& object) const {
-    const SecurityContext& its = *object.effectiveContext();
-    return sender_ && !object.isFunction() &&
-           (its.exactRecord == sender_->exactRecord ||
-            machine_.player.securityManager->liesInside(its, *sender_));
+    return sender_ && !object.isFunction() && maySend(*sender_, *object.effectiveContext());
+}
+
+// A section sends by a connection of its page in the name of both.
+bool Ork1AmfWriter::maySend(const SecurityContext& sender, const SecurityContext& its) const {
+    if (sender.isForSeveral()) return maySend(*sender.owner, its) && maySend(*sender.caller, its);
+    return its.exactRecord == sender.exactRecord || machine_.player.securityManager->liesInside(its, sender);
 }
 
 void Ork1AmfWriter::writeOpenObject(Ork1Object& object) {

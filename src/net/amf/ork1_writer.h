@@ -72,6 +72,7 @@ class Ork1AmfWriter {
     void writeObject(Ork1Object& object);
     void writeOpenObject(Ork1Object& object);
     bool isHandedUp(const Ork1Object& object) const;
+    bool maySend(const SecurityContext& sender, const SecurityContext& its) const;
     void writeDate(double time);
     void writeXml(Ork1Object& document);
     bool writeReference(const Ork1Object& object);

@@ -6,6 +6,7 @@
 #include "memory/collected_list.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
+#include "security/as_closed.h"
 #include "security/kept_apart.h"
 #include "security/quiet_check.h"
 #include "security/security_manager.h"
@@ -167,9 +168,12 @@ AddedListeners* admittedBy(const Ork1NativeCall& call, Ork1Object& broadcaster) 
 // movie has let in may have put it there, and others into the list.
 bool isPlantedFor(const Ork1NativeCall& call, Ork1Object& broadcaster, Ork1Object& listener) {
     if (!call.machine().mayAccess || call.isNews || call.player.scriptRun.scriptDepth) return false;
+    const SecurityContext *const own = broadcaster.effectiveContext(), *const its =
+                                                                           listener.effectiveContext();
     AddedListeners* const added = admittedBy(call, broadcaster);
-    return listener.effectiveContext() != broadcaster.effectiveContext() &&
-           !(added && added->contains(broadcaster, listener));
+    if (own == its || (added && added->contains(broadcaster, listener))) return false;
+    // Other movies of the site that are open to nobody else: guests have nothing to gain there.
+    return !own || !its || own->exactRecord != its->exactRecord || !isAsClosedAs(*own, *its);
 }
 
 // Whether the listener hears the message though it is closed to the sender.
