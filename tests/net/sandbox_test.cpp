@@ -1233,16 +1233,19 @@ TEST_F(HandedOn, ASectionLoadsByObjectsOfItsPageWhatIsOpenToBoth) {
                 texts.onData = function(text) { trace(text); next(); };
                 loader.onLoadInit = function(clip) { trace("loaded " + clip._name); next(); };
                 then(function() { ready = 1; }); then(function() { ready = 2; });
-                then(function() { ready = 3; }); then(function() { ready = 4; });)",
+                then(function() { ready = 3; }); then(function() { ready = 4; }); then(function() { ready = 5; });)",
                                     version, R"(
                 _parent.isThere = true;
+                var answer = new LoadVars();
+                answer.onData = function(text) { trace("the section's own " + text); _parent.next(); };
                 var steps = [function() { _parent.texts.load("$c/data"); }, function() { _parent.texts.load("$d/data"); },
                              function() { _parent.texts.load("$b/data"); },
+                             function() { _parent.texts.sendAndLoad("$c/data", answer, "GET"); },
                              function() { _parent.loader.loadClip("$b/part.zmv", createEmptyMovieClip("part", 1)); }];
                 var done = 0;
                 onEnterFrame = function() { if (_parent.ready > done) steps[done++](); };)",
                                     sectionVersion),
-                      "c/data\nundefined\nundefined\npart\nloaded part\n")
+                      "c/data\nundefined\nundefined\nthe section's own c/data\npart\nloaded part\n")
                 << version << " " << sectionVersion;
         }
     }

@@ -1,4 +1,5 @@
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -85,10 +86,14 @@ class UnreadTarget final : public LoadTarget {
 };
 
 void loadInto(Ork1NativeCall& call, Request request, Ork1Atom target) {
-    target = target.plain();
-    if (target.isObject()) request->securityContext = call.askerFor(*target.object());
-    request->loadTarget =
-        std::make_unique<ObjectTextTarget>(call.player, target.isObject() ? target.object() : nullptr);
+    Ork1Object* const object = target.plain().isObject() ? target.plain().object() : nullptr;
+    std::optional<ReadersRights> rights;
+    if (object) {
+        request->securityContext = call.askerFor(*object);
+        rights.emplace(call, *object);  // an object of the caller's own hears the answer in his name alone
+    }
+    request->loadTarget = std::make_unique<ObjectTextTarget>(call.player, object);
+    rights.reset();
     call.player.submitRequest(request.release());
     call.result = Ork1Atom::boolean(true);
 }
