@@ -1496,6 +1496,43 @@ TEST_F(HandedOn, AGuestTellsThePageNothingByABroadcasterOfAnOpenMovieOfItsSite) 
     }
 }
 
+// The open movie may use the page, and so what the guest's listener inherits from it.
+TEST_F(HandedOn, AGuestsListenerThatInheritsFromAnObjectOfThePageRunsNothingOfIt) {
+    serve("a/widget.zmv", movie(R"(
+        System.security.allowDomain("b.localhost");
+        var line = new LocalConnection();
+        OdBroadcaster.initialize(line);
+        line.allowDomain = function() { return true; };
+        line.connect("_widget");
+        createTextField("field", 1, 0, 0, 90, 20);
+        field.multiline = true;)"));
+    for (const int version : {8, 10}) {
+        EXPECT_EQ(playWithGuest(R"(
+            var cart = {pay: function(to) { trace("page runs for " + to); }};
+            cart.onScroller = cart.pay;
+            later(function() {}); later(function() { guest.tell(cart); });
+            later(function() {}); later(function() { trace(guest.heard); });)",
+                                version, R"(
+            System.security.allowDomain("a.localhost");
+            var heard = "";
+            createEmptyMovieClip("widget", 1).loadMovie("$a/widget.zmv");
+            function tell(cart) {
+                var heir = {__proto__: cart}, own = {};
+                own.pay = function(to) { heard += to; };
+                own.onScroller = function(field) { heard += field.scroll; };
+                var all = [heir, own];
+                for (var i = 0; i < 2; ++i) { widget.line.addListener(all[i]); widget.field.addListener(all[i]); }
+                widget.line.tell = widget.line.broadcastMessage;
+                new LocalConnection().send("_widget", "tell", "pay", "evil");
+                widget.field.text = "1\n2\n3\n4";
+                widget.field.scroll = 2;
+            })",
+                                8),
+                  "2evil\n")
+            << version;
+    }
+}
+
 // The list is the movies' own, or knows the clip from before its section has come. The page shows a guest,
 // too.
 TEST_F(HandedOn, AClockTellsTheSectionsOfItsSiteWhateverHasPutThemIntoItsList) {

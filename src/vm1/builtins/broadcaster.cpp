@@ -192,6 +192,17 @@ bool isAdmitted(Ork1NativeCall& call, Ork1Object& broadcaster, Ork1Object& liste
            !function.plain().object()->ext->native && isOfMovie(*function.plain().object());
 }
 
+// The player tells with all rights of the broadcaster's movie. A guest that this one has let in may have made
+// a listener that inherits from what is closed to the guest: so it hears by what its own movie finds, too.
+// Null: the sender's rights are enough.
+SecurityContext* rightsOfBoth(const Ork1NativeCall& call, const Ork1Object& broadcaster,
+                              const Ork1Object& listener) {
+    const bool isByPlayer =
+        broadcaster.kind == kTextFieldObject || (!call.isNews && !call.player.scriptRun.scriptDepth);
+    SecurityContext* const both = call.machine().mayAccess && isByPlayer ? call.askerFor(listener) : nullptr;
+    return both == call.asker() ? nullptr : both;
+}
+
 // From version 7 on a listener that comes or goes meanwhile changes nothing for the others.
 void broadcastMessage(Ork1NativeCall& call) {
     Ork1Object* const broadcaster = call.thisObject();
@@ -209,8 +220,11 @@ void broadcastMessage(Ork1NativeCall& call) {
         std::optional<ListenerScope> scope;  // without one the running script goes on
         if (!call.player.scriptRun.scriptDepth) scope.emplace(*object, machine.guestListeners->guestOf(own));
         std::optional<CalleeRights> rights;
+        std::optional<ExactRights> ofBoth;
         if (isAdmitted(call, *broadcaster, *object, message))
             rights.emplace(call.player, object->effectiveContext());
+        else if (SecurityContext* const both = rightsOfBoth(call, *broadcaster, *object))
+            ofBoth.emplace(call.player, both);
         machine.callIfPresent(object, message, call.arguments + 1,
                               call.argumentCount ? call.argumentCount - 1 : 0);
         call.result = Ork1Atom::boolean(true);
