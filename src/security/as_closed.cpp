@@ -21,10 +21,10 @@ bool isAsClosedAs(const SecurityContext& movie, const SecurityContext& other) {
             return std::ranges::find(forOldOnes, each) != forOldOnes.end();
         });
     }
-    const auto letsIn = [&open](const AllowListEntry& guest) {
-        return std::ranges::any_of(open, [&guest](const AllowListEntry& each) {
+    const auto letsIn = [&](const AllowListEntry& guest) {
+        return std::ranges::any_of(open, [&](const AllowListEntry& each) {
             const bool isMeant = each.wildcard || (!guest.wildcard && each.domain == guest.domain);
-            return isMeant && (each.insecure || !guest.insecure);
+            return isMeant && (each.insecure || !guest.insecure || !its.secure);
         });
     };
     const auto letsAllIn = [&](const AllowList& guests) { return std::ranges::all_of(guests, letsIn); };

@@ -1491,7 +1491,7 @@ TEST_F(HandedOn, AGuestTellsThePageNothingByABroadcasterOfAnOpenMovieOfItsSite) 
                 setTimeout(events, "broadcastMessage", 10, "pay", "5");
             })",
                                 8),
-                  "12345\n")
+                  "12345by the widget's connection\n")
             << version;
     }
 }
@@ -1552,6 +1552,26 @@ TEST_F(HandedOn, AClockTellsTheSectionsOfItsSiteWhateverHasPutThemIntoItsList) {
                                 sectionVersion, Home::kSite, 'a'),
                   "comes\n7,7\n")
             << version << " " << sectionVersion;
+    }
+}
+
+// It has let the page in. Whoever may use the clock of the page may use the section, too.
+TEST_F(HandedOn, AClockTellsASectionOfAnotherSiteThatHasComeIntoAClipOfItsList) {
+    for (const std::string lets : {"", "System.security.allowDomain('b.localhost');"}) {
+        for (const auto& [version, sectionVersion] : {std::pair{6, 6}, {7, 8}, {8, 7}, {8, 8}}) {
+            EXPECT_EQ(playWithGuest(lets + R"(
+                var clock = {};
+                OdBroadcaster.initialize(clock);
+                clock.addListener(guest);
+                later(function() { setTimeout(clock, "broadcastMessage", 10, "onTick", 7); });
+                later(function() {});)",
+                                    version, R"(
+                System.security.allowDomain("a.localhost");
+                function onTick(time) { trace("section " + time); })",
+                                    sectionVersion),
+                      "section 7\n")
+                << lets << version << " " << sectionVersion;
+        }
     }
 }
 

@@ -172,8 +172,8 @@ bool isPlantedFor(const Ork1NativeCall& call, Ork1Object& broadcaster, Ork1Objec
                                                                            listener.effectiveContext();
     AddedListeners* const added = admittedBy(call, broadcaster);
     if (own == its || (added && added->contains(broadcaster, listener))) return false;
-    // Other movies of the site that are open to nobody else: guests have nothing to gain there.
-    return !own || !its || own->exactRecord != its->exactRecord || !isAsClosedAs(*own, *its);
+    // Whoever can have put it there may use it himself: he has nothing to gain.
+    return !own || !its || !isAsClosedAs(*own, *its);
 }
 
 // Whether the listener hears the message though it is closed to the sender.
