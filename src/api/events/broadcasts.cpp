@@ -156,8 +156,9 @@ class Broadcasts final : public ApiService {
 
     // The last event serves again when its listeners have left no trace of it or on it.
     static EventObject* freshEvent(EventObject* last, PlayerToplevel& toplevel, String* type) {
-        if (last && &last->toplevel() == &toplevel && referencesTo(*last) == 0 && !last->isStopped())
-            return last;
+        const bool isClean = last && &last->toplevel() == &toplevel && !last->isStopped() &&
+                             !last->isOfSeveralSites && referencesTo(*last) == 0;
+        if (isClean) return last;
         return toplevel.make<EventObject>(EventNatives::kClass, type);
     }
 

@@ -256,15 +256,11 @@ void EventDispatcherObject::callListeners(std::span<const Listener> listeners, E
         passesStage ? static_cast<EventDispatcherObject&>(*event.target).creatorContext.get()
                     : event.actedIn();
     const bool isOffStage = nativeObject && isSentInFrames(vm, event.type) && !isOnStage();
-    const bool isFromHome = event.staysAtHome(*event.target) && event.staysAtHome(*event.currentTarget);
     for (const Listener& listener : listeners) {
         if (owner && !mayAccessQuietly(*listener.securityContext, *owner)) continue;
         Atom argv[] = {listener.receiver(), event.atom()};
         enterScripts(vm, nullptr, listener.contextOfCall(), [&] {
-            if (const MethodEnv* const hearer = isFromHome ? nullptr : listener.function->getMethodEnv()) {
-                event.tell(hearer->toplevel(), *event.target);
-                event.tell(hearer->toplevel(), *event.currentTarget);
-            }
+            if (Toplevel* const hearer = listener.hearer()) event.handTo(*hearer);
             const auto call = [&] { listener.function->call(1, argv); };
             isOffStage ? runOffStage(*nativeObject, vm, call) : call();
         });

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "api/display/interactive_object.natives.h"
+#include "api/display/objects.h"
 #include "api/events/dispatcher.h"
 #include "api/events/dispatcher.natives.h"
 #include "api/events/event.natives.h"
@@ -50,19 +51,35 @@ void requestUpdate(NativeCall& call) {
 
 }  // namespace
 
+bool EventObject::isToldTo(const Toplevel& site, const ScriptObject& object) const {
+    return notes() && std::ranges::any_of(notes()->told, [&](const Told& entry) {
+               return entry.object == &object && (entry.site == &site || areOfOneSite(*entry.site, site));
+           });
+}
+
 bool EventObject::isNamedToCaller(const ScriptObject& object) const {
     const auto* const reader = static_cast<const PlayerCodeContext*>(currentCodeContext(core()));
-    if (!reader || staysAtHome(object)) return true;
-    const bool isTold = notes() && std::ranges::any_of(notes()->told, [&](const Told& entry) {
-                            return entry.object == &object && (entry.site == &reader->toplevel() ||
-                                                               areOfOneSite(*entry.site, reader->toplevel()));
-                        });
-    if (isTold) return true;
+    if (!reader || staysAtHome(object) || isToldTo(reader->toplevel(), object)) return true;
     const auto* const dispatcher =
         PlayerToplevel::of(&object).as<EventDispatcherObject>(object.atom(), EventDispatcherNatives::kClass);
     return dispatcher && dispatcher->creatorContext
                ? mayAccessQuietly(*reader->securityContext, *dispatcher->creatorContext)
                : mayScript(object);
+}
+
+bool EventObject::tellsCallerOf(const EventDispatcherObject& related) const {
+    const auto* const reader = static_cast<const PlayerCodeContext*>(currentCodeContext(core()));
+    if (!reader || mayAccessQuietly(*reader->securityContext, *related.creatorContext)) return true;
+    const ScriptObject* const stage = PlayerVmCore::of(core()).stage;
+    for (const DisplayObject* step = related.nativeObject; step;
+         step = DisplayObjectObject::parentOf(*step)) {
+        const EventDispatcherObject* const around = EventDispatcherObject::of(*step);
+        if (!around) continue;
+        if (around == stage) return false;  // where all may listen
+        const bool isHere = around == target || around == currentTarget;
+        if (isToldTo(reader->toplevel(), *around) || (isHere && staysAtHome(*around))) return true;
+    }
+    return false;
 }
 
 EventObject::Notes& EventObject::writableNotes() {
@@ -78,6 +95,13 @@ void EventObject::tell(Toplevel& site, ScriptObject& object) {
     if (isKnown) return;
     if (told.empty()) told.reserve(kUsualRoom);
     told.add(Told{&site, &object});
+}
+
+void EventObject::handTo(Toplevel& hearer) {
+    if (&hearer != &toplevel() && !areOfOneSite(hearer, toplevel())) isOfSeveralSites = true;
+    if (staysAtHome(*target) && staysAtHome(*currentTarget)) return;
+    tell(hearer, *target);
+    tell(hearer, *currentTarget);
 }
 
 void EventNatives::constructor(NativeCall& call, EventObject* self, String* type, bool bubbles,
@@ -104,6 +128,12 @@ Atom EventNatives::get_target(NativeCall&, EventObject* self) {
 
 Atom EventNatives::get_currentTarget(NativeCall&, EventObject* self) {
     return named(*self, self->currentTarget);
+}
+
+InteractiveObjectObject* EventNatives::related(NativeCall&, EventObject* self,
+                                               InteractiveObjectObject* object) {
+    if (!object || self->tellsCallerOf(*object)) return object;
+    return static_cast<InteractiveObjectObject*>(PlayerVmCore::of(self->core()).stage);
 }
 
 uint32_t EventNatives::get_eventPhase(NativeCall&, EventObject* self) {

@@ -2,11 +2,11 @@
 //
 // Nothing clears an event after its dispatch. One that has a target is used up: dispatchEvent sends a clone.
 //
-// Who has had a hand in an event may have kept it, and would learn from it of every object that it is sent on
-// to. So one that isn't only of its target's site names that to code for which it is open, and to the sites
-// that have sent the event there or hear of it. Those are noted by name: one mark, lifted while listeners of
-// the event's own site run, would leave nothing to those of a third site at an object that both have been
-// lent, to the sender, and to a listener that looks again in a timer.
+// Who has had a hand in an event or has heard it may have kept it, and would learn from it of every object
+// that it is sent on to. So one that isn't only of its target's site names that to code for which it is open,
+// and to the sites that have sent the event there or hear of it. Those are noted by name: one mark, lifted
+// while listeners of the event's own site run, would leave nothing to those of a third site at an object that
+// both have been lent, to the sender, and to a listener that looks again in a timer.
 #pragma once
 
 #include "memory/collected_list.h"
@@ -14,6 +14,8 @@
 #include "vm2/core/object.h"
 
 namespace ork2 {
+
+class EventDispatcherObject;
 
 class EventObject : public ScriptObject {
   public:
@@ -29,6 +31,10 @@ class EventObject : public ScriptObject {
     }
     bool isNamedToCaller(const ScriptObject& object) const;
     void tell(Toplevel& site, ScriptObject& object);  // whose code may see it here from now on
+    void handTo(Toplevel& hearer);                    // with its target and where it is
+    // Of where the user comes from or goes to: it may lie beside all that the caller has to do with. Who is
+    // told of an object hears of what is in it, too.
+    bool tellsCallerOf(const EventDispatcherObject& related) const;
 
     // Of what the user does in a movie of the first machine, of which the Stage hears: only those who may
     // access that movie are told. Null for all other events.
@@ -43,7 +49,7 @@ class EventObject : public ScriptObject {
     bool propagationStopped : 1 = false;
     bool immediatePropagationStopped : 1 = false;
     bool defaultPrevented : 1 = false;
-    bool isOfSeveralSites : 1 = false;  // their code has made it
+    bool isOfSeveralSites : 1 = false;  // their code has made it or heard it
 
   private:
     struct Told {
@@ -55,6 +61,7 @@ class EventObject : public ScriptObject {
         CollectedList<Told> told{GC::of(this)};
     };
 
+    bool isToldTo(const Toplevel& site, const ScriptObject& object) const;
     Notes* notes() const { return payload<Notes>(notes_.get().word()); }
     Notes& writableNotes();
 

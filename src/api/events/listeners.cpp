@@ -25,6 +25,13 @@ Atom listenerKey(const ScriptObject* function) {
                  : listenerKey(nullptr, Atom::fromObject(function));
 }
 
+// Of a method of the class library; null for any other function.
+Toplevel* takerOf(const Listener& listener) {
+    if (listener.isWeak) return listener.wrapper().taker();
+    const MethodClosure* const bound = asMethodClosure(listener.function);
+    return bound && bound->env->isOfLibrary() ? &bound->toplevel() : nullptr;
+}
+
 Atom listenerKey(const Listener& listener) {
     return listener.isWeak ? listener.wrapper().key() : listenerKey(listener.function.get());
 }
@@ -54,8 +61,8 @@ Atom WeakClosureObject::key() const {
     return listenerKey(method_.get(), Atom::fromObject(referent()));
 }
 
-const Toplevel* WeakClosureObject::taker() const {
-    return taker_ ? static_cast<const Toplevel*>(taker_->get()) : nullptr;
+Toplevel* WeakClosureObject::taker() const {
+    return taker_ ? static_cast<Toplevel*>(taker_->get()) : nullptr;
 }
 
 Atom WeakClosureObject::call(int32_t argc, Atom* argv) {
@@ -84,12 +91,15 @@ Atom Listener::receiver() const {
 }
 
 PlayerCodeContext* Listener::contextOfCall() const {
-    const MethodClosure* const bound = isWeak ? nullptr : asMethodClosure(function);
-    const Toplevel* const taker = isWeak                               ? wrapper().taker()
-                                  : bound && bound->env->isOfLibrary() ? &bound->toplevel()
-                                                                       : nullptr;
-    const auto* const top = static_cast<const PlayerToplevel*>(taker);
+    const auto* const top = static_cast<const PlayerToplevel*>(takerOf(*this));
     return top && top->owner ? top->contextForWork(*securityContext) : nullptr;
+}
+
+Toplevel* Listener::hearer() const {
+    if (!contextWithTaker) return nullptr;
+    if (Toplevel* const taker = takerOf(*this)) return taker;
+    const MethodEnv* const method = function->getMethodEnv();
+    return method ? &method->toplevel() : nullptr;
 }
 
 ListenerList::ListenerList(uint32_t ticket) : ticket(ticket), listeners_(GC::of(this)) {}

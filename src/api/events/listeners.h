@@ -29,7 +29,7 @@ class WeakClosureObject final : public ScriptObject {
     ScriptObject* referent() const { return static_cast<ScriptObject*>(referent_->get()); }  // null: gone
     bool matchesListener(const ScriptObject* function) const;
     Atom key() const;  // the one of every function that matches
-    const Toplevel* taker() const;
+    Toplevel* taker() const;
     Atom call(int32_t argc, Atom* argv) override;
     MethodEnv* getMethodEnv() const override;
 
@@ -58,6 +58,9 @@ struct Listener {
     Atom receiver() const;
     // A function of the class library hears the event for whoever has added it, too. Null for any other.
     PlayerCodeContext* contextOfCall() const;
+    // Whose code gets the event: the class library's works for its taker. Null for one that has gone, and
+    // where there is only one site.
+    Toplevel* hearer() const;
 
     Member<ScriptObject> function;
     Member<SecurityContext> securityContext;  // of the code that has added it

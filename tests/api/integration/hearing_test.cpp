@@ -194,6 +194,57 @@ TEST_F(Hearing, WhoListensWhereThePageHasAskedThemToLearnsOfWhatTheyHave) {
               "b news true true\nc news true true\npage news true true\nb true true\nc true \n");
 }
 
+// The page has lent a panel with two fields, and the user goes from there to the page's own.
+TEST_F(Hearing, WhoHasAPanelIsNotToldWhatTheUserDoesBesideIt) {
+    const std::string guest = R"(
+        var panel:Sprite, kept:Array = [], pages:Array;
+        function use(panel:Sprite):void {
+            this.panel = panel;
+            pages = panel.filters;
+            for each (var type:String in ["mouseOut", "rollOut", "mouseOver", "focusOut"]) panel.addEventListener(type, tell);
+            panel.addEventListener("click", function(e:Event):void { kept.push(e); });
+            panel.addEventListener("click", pages.push);
+        }
+        function tell(e:Event):void {
+            var to:Object = Object(e).relatedObject;
+            if (to) trace(e.type, panel.contains(to as DisplayObject), to is TextField ? to.text : "");
+        }
+        function look():void {
+            for each (var e:Event in kept.concat(pages)) trace(e.target is TextField, Boolean(e.currentTarget && "secret" in e.currentTarget));
+        })";
+    serve("a/guest.zmv", od3(guest));
+    serve("b/guest.zmv", od3("Security.allowDomain('a.localhost');" + guest));
+    serve("c/guest.zmv", od3("Security.allowDomain('a.localhost');" + guest));
+    for (const std::string site : {"a", "b", "c"}) {
+        playOd3(R"(
+            Security.allowDomain("c.localhost");
+            public var secret:String = "told";
+            function field(on:Sprite, x:int, text:String):void {
+                var made:TextField = on.addChild(new TextField()) as TextField;
+                made.type = "input"; made.x = x; made.width = made.height = 20; made.text = text;
+            }
+            var panel:Sprite = addChild(new Sprite()) as Sprite;
+            field(panel, 0, "first"); field(panel, 20, "second"); field(this, 60, "password");
+            addEventListener("click", function(e:Event):void { e.stopPropagation(); });
+            load("$)" +
+                site + R"(/guest.zmv", function(loader:Loader):void {
+                loader.x = 200;
+                var guest:Object = loader.content;
+                guest.use(panel);
+                panel.addEventListener("rollOver", function(e:Event):void { guest.tell(e); });
+                stage.addEventListener("mouseDown", function(e:Event):void { if (e.target == stage) guest.look(); });
+            });)");
+        for (const int x : {10, 30, 70, 10, 90}) clickAt(x);
+        const std::string password = site == "b" ? "" : "password", isNamed = site == "b" ? "false" : "true";
+        std::string expected = "focusOut true second\nmouseOut true second\nmouseOver true first\n";
+        for (const char* type : {"focusOut", "mouseOut", "rollOut", "mouseOver", "rollOver"})
+            expected += std::string(type) + " false " + password + "\n";
+        expected += "mouseOut false \nrollOut false \n";
+        for (int i = 0; i < 6; ++i) expected += "true " + isNamed + "\n";
+        EXPECT_EQ(heard(), expected) << site;
+    }
+}
+
 // It has taken an event that was meant for it alone, and answers with that when its own is to be copied.
 TEST_F(Hearing, AGuestDoesNotSlipAnEventOfThePageIntoItsOwn) {
     serve("b/guest.zmv", od3(R"(
