@@ -145,6 +145,7 @@ class CachedPicture final : public BitmapCache {
     Rect pixelsBetweenSides() const;
     Rect alongSide(BoxSides::Side side) const;
     void markChangedSides();
+    void addTextField(DisplayObject& field, const DisplayObject& object, BoxSides* sides) const;
     void findSides(DisplayObject& object);
     struct LastPixels;
     LastPixels lastPixelsAt(BoxSides::Side side) const;

@@ -451,23 +451,56 @@ CachedPicture::LastPixels CachedPicture::lastPixelsAt(BoxSides::Side side) const
     }
 }
 
+// A background ends as straight as a box, and no letter beside its sides makes that a thin frame. A border
+// stands out of the field: a side that it runs along may not cut it.
+void CachedPicture::addTextField(DisplayObject& field, const DisplayObject& object, BoxSides* sides) const {
+    Matrix toObject;
+    toObject.setIdentity(player->version8RulesApply());
+    for (DisplayObject* each = &field; each != &object; each = each->parent)
+        toObject.concat(each->matrix, &toObject);
+    if (toObject.isNotAxisAligned()) return;
+    Rect box;
+    field.contentBounds(true, &box);
+    toObject.transformRect(box, &box);
+    contextInside().matrix.transformRect(box, &box);
+    bool counts[BoxSides::kCount] = {true, true, true, true};
+    if (isTextWithBorder(field)) {
+        const Rect all = boxIn(contextInside().matrix);
+        box.outset(look_.units.pixel);
+        counts[BoxSides::kLeft] = box.xmin < all.xmin;
+        counts[BoxSides::kRight] = box.xmax > all.xmax;
+        counts[BoxSides::kTop] = box.ymin < all.ymin;
+        counts[BoxSides::kBottom] = box.ymax > all.ymax;
+    }
+    BoxSides::Kinds kinds{};
+    for (int side = 0; side < BoxSides::kCount; ++side)
+        if (counts[side]) kinds[side] = BoxSides::Kind::kStraight;
+    sides->add(box, kinds);
+}
+
 // The outlines beside those that may have changed have just been drawn.
 void CachedPicture::findSides(DisplayObject& object) {
     const Rect box = boxIn(contextInside().matrix);
     BoxSides sides(box, look_.units.pixel);
     Rect middle = box;
     middle.inset((BoxSides::kFrame + 1) * look_.units.pixel);
+    const DisplayObject* apart = nullptr;  // it has a picture, whose sides do not tell of borders in it
     for (DisplayObject* inner = &object; inner;) {
-        const bool isSeen = inner == &object || isSeenInBox(*inner);
+        if (apart && !inner->isSelfOrDescendantOf(apart)) apart = nullptr;
+        const bool hasBorder = isTextWithBorder(*inner), isBox = hasBorder || isTextWithGround(*inner);
+        const bool isSeen = inner == &object || hasBorder || isSeenInBox(*inner);
         const bool hasPicture =
             inner != &object && inner->wasRenderedThroughCache() && of(*inner).hasSurface();
-        if (isSeen && hasPicture) {
+        if (isSeen && isBox) {
+            if (hasBorder || !apart) addTextField(*inner, object, &sides);
+        } else if (isSeen && !apart && hasPicture) {
+            apart = inner;
             const CachedPicture& picture = of(*inner);
             sides.add(picture.boxIn(picture.matrix_), picture.sides_);
-        } else if (isSeen && !middle.contains(inner->drawnBounds)) {
+        } else if (isSeen && !apart && !middle.contains(inner->drawnBounds)) {
             sides.add(inner->renderEdges);
         }
-        inner = inner->nextInTree(&object, !isSeen || hasPicture);
+        inner = inner->nextInTree(&object, !isSeen || isBox);
     }
     const Rect all = wholePicture(held_.picture),
                pixels = inPixels(BoxSides::pixelsAround(box, look_.units.pixel));

@@ -13,6 +13,7 @@
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "raster/matrix4.h"
+#include "text/classic/text_field.h"
 
 namespace {
 
@@ -34,9 +35,10 @@ Rect outlineBounds(DisplayObject& object, const Matrix& around) {
     return bounds;
 }
 
-// Texts do not fill their fields.
+// Texts do not fill their fields, but a ground does.
 bool isText(const DisplayObject& object) {
-    return object.isTextField() || (object.character && object.character->kind == kStaticTextKind);
+    return (object.isTextField() || (object.character && object.character->kind == kStaticTextKind)) &&
+           !isTextWithGround(object);
 }
 
 // What the shapes and bitmaps in an object cover, which `toOut` leads from.
@@ -44,7 +46,7 @@ Rect filledBox(DisplayObject& object, const Matrix& toOut) {
     Rect box;
     object.contentBounds(true, &box);
     toOut.transformRect(box, &box);
-    if (object.player().stackExhausted()) return box;
+    if (isTextWithGround(object) || object.player().stackExhausted()) return box;
     const DisplayObject* layer = nullptr;  // a mask, and what it leaves open of those above it
     Rect open;
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
@@ -392,9 +394,23 @@ Rect PictureLayout::filteredInTwips(const Units& units) const {
     return r.isEmpty() ? r : Rect{twips(r.xmin), twips(r.xmax), twips(r.ymin), twips(r.ymax)};
 }
 
+bool isTextWithGround(const DisplayObject& object) {
+    const TextField* const field = TextField::of(object);
+    return field && field->hasFlag(TextField::kBackground) && !field->hasFlag(TextField::kBorder) &&
+           field->hasFlag(TextField::kUseOutlines);
+}
+
+static bool isSeen(const DisplayObject& object) {
+    return object.hasFlag(DisplayObject::kVisible) && !hasFadedAway(object, object.ext->colorTransform);
+}
+
+bool isTextWithBorder(const DisplayObject& object) {
+    const TextField* const field = TextField::of(object);
+    return field && field->hasFlag(TextField::kBorder) && isSeen(object);
+}
+
 bool isSeenInBox(const DisplayObject& object) {
-    return object.hasFlag(DisplayObject::kVisible) && !isText(object) &&
-           !hasFadedAway(object, object.ext->colorTransform);
+    return !isText(object) && isSeen(object);
 }
 
 int owningMovieVersion(const DisplayObject& object) {

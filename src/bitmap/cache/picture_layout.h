@@ -71,6 +71,13 @@ struct PictureLayout {
     Rect filteredInTwips(const Units& units) const;  // of a picture in space
 };
 
+// Whether an object is a text field that its background fills up to its sides. With fonts of the device that
+// ends with whole pixels.
+bool isTextWithGround(const DisplayObject& object);
+
+// Whether an object is a text field with a border, which stands out of its sides.
+bool isTextWithBorder(const DisplayObject& object);
+
 // Whether an object counts for the box of a picture around it.
 bool isSeenInBox(const DisplayObject& object);
 

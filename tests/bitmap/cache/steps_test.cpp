@@ -366,12 +366,24 @@ onEnterFrame = function() { )";
     }
 }
 
-// What scripts have added has no depth of its own, and stands in no mask layer.
+// What scripts have added has no depth of its own, and stands in no mask layer. The letters of a text, a
+// black box each, run beside the sides of its background.
 TEST_F(StepsTest, CellsTouchInAScaledWindowWhereTheirContentWasAdded) {
     play(R"(#movie 10 80x60 12 od3
+#tag 48 $font 80 01 01 46 01 00 04 00 1F 00 10 16 00 00 00 00 1F A0 00 1F C0 1F 40 80 00 00 3E 80 00 01 00 7D FE 00 00 00 00 41 00 02 00 00 00 00 58 02 00 00 00
+function text():TextField {
+    var made:TextField = new TextField();
+    made.width = 12;
+    made.height = 14;
+    made.embedFonts = made.background = true;
+    made.backgroundColor = 0;
+    made.setNewTextFormat(new TextFormat("F", 9, 0));
+    made.text = "A";
+    return made;
+}
 for (var i:int = 0; i < 12; i++) {
     var cell:Sprite = new Sprite();
-    cell.addChild(new Bitmap(new BitmapData(12, 14, false, 0)));
+    cell.addChild(i % 3 ? text() : new Bitmap(new BitmapData(12, 14, false, 0)));
     cell.x = 5 + i % 4 * 12;
     cell.y = 5 + int(i / 4) * 14;
     cell.cacheAsBitmap = i % 5 != 0;
@@ -386,6 +398,42 @@ for (var i:int = 0; i < 12; i++) {
             for (int x = first; x < right; ++x)
                 ASSERT_EQ(at(x, y) & 0xFFFFFF, 0u) << width << ": " << x << "," << y;
         }
+    }
+}
+
+// It stands out of the box, which the picture is shown up to.
+TEST_F(StepsTest, ATextKeepsItsBorderOnABoxInAScaledWindow) {
+    const auto bordersAt = [this](int width) {
+        const int row = 20 * width / 80, column = 12 * width / 80;
+        std::string across, down;
+        for (int x = 0; x < width; ++x) across += (at(x, row) >> 8 & 255) < 128 ? '|' : '.';
+        for (int y = 0; y < width * 3 / 4; ++y) down += (at(column, y) >> 8 & 255) < 128 ? '-' : '.';
+        return across + " " + down;
+    };
+    for (const int width : {72, 83, 88, 100, 110}) {
+        std::string seen[2];
+        for (const bool isKept : {false, true}) {
+            play("#movie 10 80x60 12 od3\nvar isKept:Boolean = " + std::string(isKept ? "true" : "false") +
+                 R"(;
+for (var i:int = 0; i < 3; i++) {
+    var panel:Sprite = new Sprite(), text:TextField = new TextField();
+    panel.graphics.beginFill(0xFFFF00);
+    panel.graphics.drawRect(0, 0, 16, 30);
+    text.width = 16;
+    text.height = 30;
+    text.border = true;
+    panel.addChild(text);
+    panel.x = 5 + i * 23.3;
+    panel.y = 8;
+    panel.cacheAsBitmap = isKept;
+    addChild(panel);
+}
+)");
+            player->resize(width, width * 3 / 4);
+            next();
+            seen[isKept] = bordersAt(width);
+        }
+        EXPECT_EQ(seen[true], seen[false]) << width;
     }
 }
 
