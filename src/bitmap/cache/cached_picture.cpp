@@ -637,28 +637,6 @@ Rect CachedPicture::filteredPart(const Rect& changedPixels) const {
     return part;
 }
 
-// Whether the object's picture is large, or many that are no boxes follow it with nothing between them.
-bool CachedPicture::beginsLargePart(const DisplayObject& object) {
-    constexpr int64_t kLarge = 1 << 16, kLeast = 1 << 9;  // pixels; each object counts for some
-    const DisplayObject* top = &object;
-    while (top->parent) top = top->parent;
-    int64_t pixels = 0;
-    for (const DisplayObject* next = &object; next && pixels < kLarge;) {
-        const CachedPicture* const picture = next->isRenderedThroughCache() ? &of(*next) : nullptr;
-        pixels += kLeast;
-        if (picture) {
-            const bool isDrawn = picture->hasSurface() && !picture->dirty.count;
-            if (!isDrawn || picture->sides_ != BoxSides::Kinds()) return false;
-            const Rect area = picture->wholePicture(picture->held_.filtered);
-            pixels += int64_t{area.width()} * area.height();
-        } else if (hasOwnContent(*next)) {
-            return false;
-        }
-        next = next->nextInTree(top, picture);
-    }
-    return pixels >= kLarge;
-}
-
 // In the surface around the object.
 RenderPass::Quad CachedPicture::frameCorners() const {
     const Matrix matrix = matrixOfContent();

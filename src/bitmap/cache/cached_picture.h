@@ -139,8 +139,7 @@ class CachedPicture final : public BitmapCache {
     void redrawSurface(DisplayObject& object);
 
     Rect boxIn(const Matrix& matrix) const;
-    static bool beginsLargePart(const DisplayObject& object);
-    bool isCopied(const DisplayObject& object, const Raster& around) const;
+    bool isCopied(RenderPass& pass) const;
     Rect areaBetweenSides() const;
     Rect pixelsBetweenSides() const;
     Rect alongSide(BoxSides::Side side) const;

@@ -114,13 +114,13 @@ void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupSt
     if (isCutWhenShown(object)) clip = pass.addScriptMask(object, {}, clip);
     const bool isPlain = !clip && groups->groups.empty() && around.pixelFormat() != kPixels15;
     if (!shownArea.intersects(around.clipSubpixels())) {
-        if (isPlain && isCopied(object, around)) partShapes(around, inPixels(shownArea));
+        if (isPlain && isCopied(pass)) partShapes(around, inPixels(shownArea));
         return;
     }
     redrawSurface(object);
     const Rect area = areaBetweenSides();
     const std::optional<BlendGroup> group = pass.groupOnCard(*groups, clip);
-    if (!isCopied(object, around) || (!isPlain && !(group && around.isEmpty())))
+    if (!isCopied(pass) || (!isPlain && !(group && around.isEmpty())))
         return drawSurfaceAsFill(pass, shownArea, area, Matrix(), groups, clip);
     const Rect all = inPixels(shownArea), part = inPixels(area);
     blitToRaster(*player, output(), acceleratedCopy_, around, part, group ? &*group : nullptr,
@@ -359,15 +359,20 @@ Rect CachedPicture::boxIn(const Matrix& matrix) const {
 }
 
 // To copy a picture is fast, but what is painted before it and after it no longer meets without lines. So
-// that is for whole pixels, and for what moves and is no box, if it parts nothing or would take long
-// otherwise.
-bool CachedPicture::isCopied(const DisplayObject& object, const Raster& around) const {
+// that is for whole pixels, and for what moves and is no box, if it parts nothing or the pass has much of it.
+bool CachedPicture::isCopied(RenderPass& pass) const {
     const auto isWhole = [](double scale) { return std::abs(scale - std::round(scale)) < 0.0001; };
     const FilterScale& scale = look_.units.filterScale;
     const Rect box = boxIn(matrix_);
     if (isWhole(scale.x) && isWhole(scale.y) && look_.units.snapOutward(box) == box) return true;
-    return sides_ == BoxSides::Kinds() && layout_.phase != look_.units.phaseOf(matrix_) &&
-           (around.isEmpty() || beginsLargePart(object));
+    if (sides_ != BoxSides::Kinds() || layout_.phase == look_.units.phaseOf(matrix_)) return false;
+
+    constexpr int64_t kMuch = 1 << 17, kLeast = 1 << 11;  // pixels; each picture counts for some
+    const Rect area = inPixels(shownArea);
+    pass.movedPixels += kLeast + int64_t{area.width()} * area.height();
+    if (!pass.raster.isEmpty() && pass.movedPixels < kMuch) return false;
+    pass.movedPixels = 0;
+    return true;
 }
 
 // Of what is shown. A thin frame keeps its width: it ends where it was drawn, wherever it is now.

@@ -62,6 +62,7 @@ class RenderPass {
     void addFrame(const Rect& rect, int32_t width, uint32_t argb, const Rect& spared = {});
 
     Raster& raster;
+    int64_t movedPixels = 0;  // of kept pictures that move, since one has been copied
 
   private:
     void renderLayer(DisplayObject& object, DrawContext& context, const Scale9Grid* grid,
