@@ -139,6 +139,7 @@ class CachedPicture final : public BitmapCache {
     void redrawSurface(DisplayObject& object);
 
     Rect boxIn(const Matrix& matrix) const;
+    bool coversStage() const;
     bool isCopied(RenderPass& pass) const;
     Rect areaBetweenSides() const;
     Rect pixelsBetweenSides() const;

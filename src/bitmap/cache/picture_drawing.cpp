@@ -16,6 +16,7 @@
 #include "display/drawing/scale9_grid.h"
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
+#include "player/movie/movie_thread.h"
 #include "raster/fills/bitmap_fill.h"
 
 namespace {
@@ -358,13 +359,25 @@ Rect CachedPicture::boxIn(const Matrix& matrix) const {
     return box;
 }
 
+// As the background of a movie does. What is painted before it hardly meets what comes after.
+bool CachedPicture::coversStage() const {
+    const MovieThread* const movie = player->rootMovie;
+    if (!movie) return false;
+    Rect stage;
+    player->displayList.stageMatrix.transformRect(movie->frameRect, &stage);
+    stage.inset(look_.units.pixel);  // its border may lie between two pixels
+    return !stage.isEmpty() && boxIn(matrix_).contains(stage);
+}
+
 // To copy a picture is fast, but what is painted before it and after it no longer meets without lines. So
-// that is for whole pixels, and for what moves and is no box, if it parts nothing or the pass has much of it.
+// that is for whole pixels, for backgrounds, and for what moves and is no box, if it parts nothing or the
+// pass has much of it.
 bool CachedPicture::isCopied(RenderPass& pass) const {
     const auto isWhole = [](double scale) { return std::abs(scale - std::round(scale)) < 0.0001; };
     const FilterScale& scale = look_.units.filterScale;
     const Rect box = boxIn(matrix_);
     if (isWhole(scale.x) && isWhole(scale.y) && look_.units.snapOutward(box) == box) return true;
+    if (coversStage()) return true;
     if (sides_ != BoxSides::Kinds() || layout_.phase == look_.units.phaseOf(matrix_)) return false;
 
     constexpr int64_t kMuch = 1 << 17, kLeast = 1 << 11;  // pixels; each picture counts for some

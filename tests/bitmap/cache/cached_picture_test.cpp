@@ -678,7 +678,11 @@ function change() {
 }
 )";
     for (int seed = 1; seed <= (getenv("ZINDO_GC") ? 2 : 40); ++seed) {
-        play("seed = " + std::to_string(seed * 7919) + ";" + source);
+        const std::string background = R"(
+            g = createEmptyMovieClip("ground", -1);
+            g.beginFill(0x80C0); g.lineTo(80, 0); g.lineTo(80, 60); g.lineTo(0, 60); g.endFill();
+            g.cacheAsBitmap = true;)";
+        play("seed = " + std::to_string(seed * 7919) + ";" + source + (seed % 4 ? "" : background));
         const int width = std::array{88, 100, 110, 120, 160, 171}[seed % 6];
         player->resize(width, width * 3 / 4);
         paint();
