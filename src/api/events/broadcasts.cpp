@@ -157,7 +157,7 @@ class Broadcasts final : public ApiService {
     // The last event serves again when its listeners have left no trace of it or on it.
     static EventObject* freshEvent(EventObject* last, PlayerToplevel& toplevel, String* type) {
         const bool isClean = last && &last->toplevel() == &toplevel && !last->isStopped() &&
-                             !last->isOfSeveralSites && referencesTo(*last) == 0;
+                             !last->isHeardElsewhere && referencesTo(*last) == 0;
         if (isClean) return last;
         return toplevel.make<EventObject>(EventNatives::kClass, type);
     }

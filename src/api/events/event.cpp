@@ -98,7 +98,7 @@ void EventObject::tell(Toplevel& site, ScriptObject& object) {
 }
 
 void EventObject::handTo(Toplevel& hearer) {
-    if (&hearer != &toplevel() && !areOfOneSite(hearer, toplevel())) isOfSeveralSites = true;
+    if (&hearer != &toplevel() && !areOfOneSite(hearer, toplevel())) isHeardElsewhere = true;
     if (staysAtHome(*target) && staysAtHome(*currentTarget)) return;
     tell(hearer, *target);
     tell(hearer, *currentTarget);

@@ -25,9 +25,11 @@ class EventObject : public ScriptObject {
 
     bool isStopped() const { return propagationStopped || immediatePropagationStopped; }
 
-    // Is it only of the object's site?
+    // Is it only of the object's site? All who have heard it know its target: that is no secret to those to
+    // whom it is handed on, by its page or by them.
     bool staysAtHome(const ScriptObject& object) const {
-        return !isOfSeveralSites && &object.toplevel() == &toplevel();
+        const bool isOfOneSite = !isOfSeveralSites && (!isHeardElsewhere || &object == target);
+        return isOfOneSite && &object.toplevel() == &toplevel();
     }
     bool isNamedToCaller(const ScriptObject& object) const;
     void tell(Toplevel& site, ScriptObject& object);  // whose code may see it here from now on
@@ -49,7 +51,8 @@ class EventObject : public ScriptObject {
     bool propagationStopped : 1 = false;
     bool immediatePropagationStopped : 1 = false;
     bool defaultPrevented : 1 = false;
-    bool isOfSeveralSites : 1 = false;  // their code has made it or heard it
+    bool isOfSeveralSites : 1 = false;  // their code has made it
+    bool isHeardElsewhere : 1 = false;  // by code of another site than its own
 
   private:
     struct Told {

@@ -269,7 +269,7 @@ TEST_F(Hearing, AGuestDoesNotSlipAnEventOfThePageIntoItsOwn) {
               "true true\nstart null null\n");
 }
 
-// Whoever has made the page send it.
+// Whoever has made the page send it, and whoever else listens.
 TEST_F(Hearing, AnEventThatAPageHandsOnNamesItsTarget) {
     serve("b/guest.zmv", od3(R"(
         Security.allowDomain("*");
@@ -277,20 +277,26 @@ TEST_F(Hearing, AnEventThatAPageHandsOnNamesItsTarget) {
             page.listen(function(e:Event):void { trace(e.type, e.target == page.news, e.currentTarget == page.news); });
             page.send();
         })"));
+    serve("c/guest.zmv", od3("Security.allowDomain('*'); function hear(e:Event):void {}"));
     EXPECT_EQ(playOd3(R"(
         class Change extends Event { public function Change(type:String) { super(type); } }
+        var news:EventDispatcher = new EventDispatcher();
+        var page:Object = {news: news, listen: function(hear:Function):void {
+            for each (var type:String in ["plain", "own"]) news.addEventListener(type, function(e:Event):void { hear(e); });
+        }, send: function():void {
+            news.dispatchEvent(new Event("plain"));
+            news.dispatchEvent(new Change("own"));
+        }};
         load("$b/guest.zmv", function(loader:Loader):void {
-            var news:EventDispatcher = new EventDispatcher();
-            var page:Object = {news: news, listen: function(hear:Function):void {
-                for each (var type:String in ["plain", "own"]) news.addEventListener(type, function(e:Event):void { hear(e); });
-            }, send: function():void {
-                news.dispatchEvent(new Event("plain"));
-                news.dispatchEvent(new Change("own"));
-            }};
             Object(loader.content).use(page);
             page.send();
+            load("$c/guest.zmv", function(loader:Loader):void {
+                for each (var type:String in ["plain", "own"]) news.addEventListener(type, Object(loader.content).hear, false, 1);
+                page.send();
+            });
         });)"),
-              "plain true true\nown true true\nplain true true\nown true true\n");
+              "plain true true\nown true true\nplain true true\nown true true\n"
+              "plain true true\nown true true\n");
 }
 
 }  // namespace
