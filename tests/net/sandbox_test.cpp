@@ -1292,7 +1292,7 @@ TEST_F(HandedOn, WhatAGuestNamesLikeBuiltInFunctionsGetsNothingOfThePage) {
     }
 }
 
-// It looks like the guest\x27s own function, and those read nothing that is closed to them.
+// It looks like the guest's own function, and those read nothing that is closed to them.
 TEST_F(HandedOn, ABuiltInFunctionThatAGuestHasRenamedReadsNothingOfThePageThatCallsIt) {
     const std::string guest = R"(
         System.security.allowDomain("a.localhost");
@@ -1371,7 +1371,7 @@ TEST_F(HandedOn, ASectionSendsItsOwnDataByTheConnectionsOfItsPage) {
     }
 }
 
-// Another movie of the page\x27s site is open to the guest, which takes the built-in functions of that site
+// Another movie of the page's site is open to the guest, which takes the built-in functions of that site
 // from there.
 TEST_F(HandedOn, BuiltInFunctionsOfThePagesSiteServeNoGuestThatHasPutThemInItsPlace) {
     serve("a/data", "came=private");
