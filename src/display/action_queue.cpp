@@ -122,7 +122,7 @@ SecurityContext* DisplayList::rightsOfCode(SecurityContext* own, const TimelineT
     if (!own && timeline && timeline->scriptObject) own = timeline->scriptObject->securityContext;
     // Code that belongs to a context cloned for the built-in classes runs with the rights of who uses it, as
     // enterSecurityContext() has it.
-    SecurityContext* const current = player->rights.securityContext;
+    SecurityContext* const current = player->rights.asker;
     if (!own || !own->isClone || player->scriptRun.settingUpGlobals || !current) return own;
     if (current->domainRecord() == own->domainRecord()) return current->version >= 7 ? current : own;
     return player->securityManager->contextForWork(*own, *current);

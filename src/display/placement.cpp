@@ -122,7 +122,7 @@ void setClipActions(TimelineThread& timeline, const PlacementRecord& record) {
 void setInitObject(TimelineThread& timeline, Ork1Object* initObject) {
     Player& player = *timeline.player;
     if (!initObject) return;
-    const SecurityContext* running = player.rights.securityContext;
+    const SecurityContext* running = player.rights.asker;
     const SecurityContext* its = initObject->effectiveContext();
     const bool foreign = running && its && its != running && its->domainRecord() != running->domainRecord();
     if (foreign && !ork1_calls::mayUseObject(player, *initObject)) return;

@@ -45,7 +45,7 @@ void StreamRegistry::purgeFinished(const Player* owner) {
 
 void StreamRegistry::notifyMatching(const Player* owner) {
     forEach([=](RegisteredStream& stream) {
-        if (stream.owner == owner && stream.asUrlStream()) {
+        if (stream.owner == owner && stream.asUrlLoad()) {
             stream.abandon();
         }
     });
@@ -69,7 +69,7 @@ void StreamRegistry::closeOwned(const Player* owner) {
             if (stream.owner != owner) {
                 return;
             }
-            if (stream.asUrlStream() && !stream.closed) {
+            if (stream.asUrlLoad() && !stream.closed) {
                 stream.abandon();
                 stream.closed = true;
             }

@@ -10,7 +10,7 @@ class MovieThread;
 class Player;
 class SocketBase;
 class StreamRegistry;
-class UrlStream;
+class UrlLoad;
 
 // A transfer or socket that platform callbacks find by its id.
 //
@@ -23,7 +23,7 @@ class RegisteredStream {
     RegisteredStream& operator=(const RegisteredStream&) = delete;
     virtual ~RegisteredStream() = default;  // for the registry only, which still lists the item otherwise
 
-    virtual UrlStream* asUrlStream() { return nullptr; }
+    virtual UrlLoad* asUrlLoad() { return nullptr; }
     virtual SocketBase* asSocket() { return nullptr; }
     virtual void poll() {}      // moves it on; on the script thread, while no script runs
     virtual void shutdown() {}  // its player is being destroyed

@@ -30,7 +30,7 @@ enum class AccessStatus : int32_t {
 // against one. SecurityManager makes them; a movie gets its context with its header, before any of its tags
 // runs.
 //
-// Rights::securityContext is that of the code that runs. Null there means the player's own work, which may do
+// Rights::asker is that of the code that runs. Null there means the player's own work, which may do
 // everything: callers test for that before they ask. A refusal is a value; it is logged unless the caller has
 // turned that off (scoped_context.h).
 //

@@ -39,7 +39,7 @@ void PolicyFileManager::startHttpLoad(const File& file) {
     file->state = PolicyFile::kLoading;
     auto* request = new UrlRequest(&player_);
     request->url.assign(file->url.c_str());
-    request->securityContext = player_.securityManager->builtinContext();
+    request->asker = player_.securityManager->builtinContext();
     request->loadTarget = std::make_unique<HttpLoad>(*this, file);
     if (!player_.submitRequest(request)) HttpLoad(*this, file).onEnd(false);
 }

@@ -20,7 +20,7 @@ void enterForeignLibrary(Player& player, SecurityContext& owner);
 // both (SecurityManager::contextForWork). What the player's own content calls has none of its rights.
 inline void enterSecurityContext(Player& player, SecurityContext* context) {
     Rights& rights = player.rights;
-    SecurityContext* const current = rights.securityContext;
+    SecurityContext* const current = rights.asker;
     if (!context || context == current) return;
     SecurityContext* caller = nullptr;
     if (current) {
@@ -48,7 +48,7 @@ class ExactRights : private UnwindScope {
   protected:
     struct Unchanged {};
     ExactRights(Player& player, Unchanged) : player_(player), saved_(player.rights) {}
-    bool areNew() const { return player_.rights.securityContext != saved_.securityContext; }
+    bool areNew() const { return player_.rights.asker != saved_.asker; }
     void giveBack() { player_.rights = saved_; }
 
   private:

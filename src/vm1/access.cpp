@@ -36,7 +36,7 @@ static bool holdsNoTexts(const Ork1Object& object) {
 // look into them. Clips are more than what they hold. And what a function reads that is written in script, it
 // may tell others that the guest has put in its way: so it is shown no texts.
 static bool isHandedOver(Player& player, const Ork1Object& object, SecurityContext& its) {
-    SecurityContext* const caller = player.rights.securityContext->caller;
+    SecurityContext* const caller = player.rights.asker->caller;
     if (!caller || object.getDisplayObject() || object.isFunction()) return false;
     {
         const QuietCheck quiet(player);
@@ -55,7 +55,7 @@ static bool isHandedOver(Player& player, const Ork1Object& object, SecurityConte
 }
 
 SecurityContext* rightsToRead(const Player& player) {
-    SecurityContext* const own = player.rights.securityContext;
+    SecurityContext* const own = player.rights.asker;
     const Ork1NativeCall* const native = player.ork1->nativeCall;
     const bool isWish = native && native->isWish && own && own->isForSeveral() &&
                         native->depth == player.displayList.actions.contextDepth;
@@ -74,7 +74,7 @@ void noteGiven(Ork1Object& taker, Ork1Object& object) {
 
 bool isGift(const Ork1Object& taker, const Ork1Object& object) {
     if (!taker.holdsGifts || !(object.flags & Ork1Object::kGiven)) return false;
-    const SecurityContext* const own = object.player().rights.securityContext;
+    const SecurityContext* const own = object.player().rights.asker;
     const SecurityContext* const takers = taker.effectiveContext();
     if (!own || !takers || own->libraryRecord() != takers->domainRecord() ||
         !object.player().securityManager->liesInside(*object.effectiveContext(), *takers))
@@ -111,7 +111,7 @@ void Ork1Machine::checkAccessFromNowOn(bool on) {
 }
 
 bool Ork1Machine::mayUseStage() {
-    return !player.rights.securityContext || player.rights.securityContext->canAccessStageOwner();
+    return !player.rights.asker || player.rights.asker->canAccessStageOwner();
 }
 
 // That of its own domain, whoever needs it first.

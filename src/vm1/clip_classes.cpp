@@ -19,7 +19,7 @@ using ClassTable = Ork1Hashtable<Ork1Object>;
 namespace {
 
 DomainRecord* currentDomain(Player& player) {
-    return player.rights.securityContext ? player.rights.securityContext->domainRecord() : nullptr;
+    return player.rights.asker ? player.rights.asker->domainRecord() : nullptr;
 }
 
 ClassTable* classesOf(DomainRecord* domain) {

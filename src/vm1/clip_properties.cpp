@@ -227,8 +227,7 @@ void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Or
     if (!object || property == kTarget || property == kDropTarget || property == kUrl) return;
     // The player's own content is moved by nobody else.
     const SecurityContext* its = clip->scriptObject ? clip->scriptObject->securityContext.get() : nullptr;
-    if (its && its->isTrusted() && player.rights.securityContext && player.rights.securityContext != its)
-        return;
+    if (its && its->isTrusted() && player.rights.asker && player.rights.asker != its) return;
     switch (property) {
         case kName:
             return renameClip(clip, toName(value));

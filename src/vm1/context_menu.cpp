@@ -37,8 +37,8 @@ class Members {
 class GiversRights final : private ExactRights {
   public:
     GiversRights(const Ork1Object& taker, const Ork1Object& object)
-        : ExactRights(object.player(), isGift(taker, object) ? object.effectiveContext()
-                                                             : object.player().rights.securityContext) {}
+        : ExactRights(object.player(),
+                      isGift(taker, object) ? object.effectiveContext() : object.player().rights.asker) {}
 };
 
 class Ork1CustomMenu final : public CustomMenu {

@@ -14,7 +14,7 @@
 #include "vm1/ork1_machine.h"
 
 Ork1Object* Ork1Machine::getGlobalObject(bool create) {
-    SecurityContext* context = player.rights.securityContext;
+    SecurityContext* context = player.rights.asker;
     if (!context) return nullptr;
     if (!context->libraryRecord()->globalObject && create) initGlobalObject();
     return static_cast<Ork1Object*>(context->libraryRecord()->globalObject.get());
@@ -27,7 +27,7 @@ class LibraryRun {
   public:
     LibraryRun(Player& player, SecurityContext* context, MovieThread* movie)
         : player_(player), rights_(player, context), movie_(player, movie) {
-        player.rights.secondarySecurityContext = context;  // see isBuiltIn()
+        player.rights.oldCaller = context;  // see isBuiltIn()
         player.scriptRun.settingUpGlobals = player.scriptRun.installingClassLibrary = true;
     }
     ~LibraryRun() { player_.scriptRun.settingUpGlobals = player_.scriptRun.installingClassLibrary = false; }
@@ -43,7 +43,7 @@ class LibraryRun {
 // Every domain of movies has a global object of its own. The built-in classes in it are made by a script, the
 // first frame of the library movie.
 bool Ork1Machine::initGlobalObject() {
-    SecurityContext& needsIt = *player.rights.securityContext;
+    SecurityContext& needsIt = *player.rights.asker;
     SecurityContext* clone =
         player.securityManager->cloneContext(needsIt.isForSeveral() ? *needsIt.owner : needsIt);
     MovieThread* movie = clone ? MovieThread::create(&player) : nullptr;

@@ -10,7 +10,7 @@
 MovieThread& mainMovieOfCode(const Player& player) {
     const Ork1ActionContext* const context = player.displayList.actions.currentContext;
     MovieThread& main = mainMovieSeenFrom(context ? context->ownClipOrMovie() : nullptr, player);
-    const SecurityContext* const rights = player.rights.securityContext;
+    const SecurityContext* const rights = player.rights.asker;
     if (!main.usesOrk2() || !rights) return main;
     if (MovieThread* const guest = player.ork1->guestListeners->runningGuest()) return *guest;
     MovieThread* neighbour = nullptr;

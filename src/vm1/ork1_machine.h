@@ -83,7 +83,7 @@ class Ork1Machine final : public GCRootRegion {
     // There is no question of rights: all code is of one domain, or it belongs to the running movie.
     bool needsNoAccessCheck(const Ork1Object* object) const {
         if (!mayAccess) return true;
-        const SecurityContext *own = object->securityContext, *running = player.rights.securityContext;
+        const SecurityContext *own = object->securityContext, *running = player.rights.asker;
         return own == running || (own && running && own->origin == running->origin);
     }
     bool canAccessObject(Ork1Object* object, Access kind) {

@@ -20,5 +20,5 @@ void printRequestedClip(Player& player, const UrlRequest& request) {
     if (area && !compareNoCase(area, "#bmax")) options |= kFitAllFrames;
     if (area && !compareNoCase(area, "#bframe")) options |= kFitEachFrame;
     if (matchPrefixNoCase(url, "PrintAsBitmap:")) options |= kPrintAsBitmap;
-    printMovie(player, clip, options, request.securityContext);
+    printMovie(player, clip, options, request.asker);
 }

@@ -24,7 +24,7 @@ struct Stream : RegisteredStream {
     Stream(StreamRegistry& registry, Player* owner, std::string& t, char c, bool url = true)
         : RegisteredStream(registry, owner), trace(t), letter(c), isUrl(url) {}
     ~Stream() override { trace += std::string("~") + letter; }
-    UrlStream* asUrlStream() override { return isUrl ? reinterpret_cast<UrlStream*>(this) : nullptr; }
+    UrlLoad* asUrlLoad() override { return isUrl ? reinterpret_cast<UrlLoad*>(this) : nullptr; }
     void shutdown() override { trace += std::string("!") + letter; }
     void abandon() override {
         trace += letter;

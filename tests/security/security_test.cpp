@@ -128,11 +128,11 @@ TEST_F(Security, BuiltInClassesWorkWithTheirCallersRights) {
         CalleeRights running(*player, caller);
         {
             CalleeRights call(*player, classes);
-            EXPECT_EQ(player->rights.securityContext, version > 6 ? caller : classes);
+            EXPECT_EQ(player->rights.asker, version > 6 ? caller : classes);
             EXPECT_EQ(player->rights.currentGlobalContext(), caller);
         }
         CalleeRights image(*player, manager.contextForData(urlOf("http://b.test/x")));
-        EXPECT_EQ(player->rights.securityContext, caller);
+        EXPECT_EQ(player->rights.asker, caller);
     }
 }
 

@@ -19,7 +19,7 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
-#include "player/movie/moving.h"
+#include "player/movie/moving_timeline.h"
 
 namespace ork2 {
 namespace {

@@ -170,11 +170,11 @@ void EventDispatcherObject::removeListenersOfMovie(const MovieThread* movie) {
     });
 }
 
-bool EventDispatcherObject::hasListenersFor(const String* type, Asker asker) {
+bool EventDispatcherObject::hasListenersFor(const String* type, Reader reader) {
     for (const bool capture : {true, false}) {
         ListenerList* list = getListenerList(type, capture);
         if (!list) continue;
-        const bool filtered = !capture && asker == Asker::kScript && hidesForeignListeners();
+        const bool filtered = !capture && reader == Reader::kScript && hidesForeignListeners();
         SecurityContext* caller = filtered ? &PlayerToplevel::of(this).currentSecurityContext() : nullptr;
         for (const Listener& listener : list->all()) {
             if (listener.isAlive() && (!caller || mayAccessQuietly(*caller, *listener.securityContext)))
@@ -184,11 +184,11 @@ bool EventDispatcherObject::hasListenersFor(const String* type, Asker asker) {
     return false;
 }
 
-bool EventDispatcherObject::willTriggerAny(const String* type, const AncestorChain& chain, Asker asker) {
+bool EventDispatcherObject::willTriggerAny(const String* type, const AncestorChain& chain, Reader reader) {
     // The chain does not hold a dispatcher that acts for a display object.
-    if ((target_ || !creatorContext) && hasListenersFor(type, asker)) return true;
+    if ((target_ || !creatorContext) && hasListenersFor(type, reader)) return true;
     return std::ranges::any_of(chain.objects(),
-                               [&](auto* object) { return object->hasListenersFor(type, asker); });
+                               [&](auto* object) { return object->hasListenersFor(type, reader); });
 }
 
 // --- Dispatching
@@ -314,12 +314,12 @@ void EventDispatcherNatives::removeEventListener(NativeCall& call, EventDispatch
 }
 
 bool EventDispatcherNatives::hasEventListener(NativeCall& call, EventDispatcherObject* self, String* type) {
-    return self->hasListenersFor(internedType(call, type), EventDispatcherObject::Asker::kScript);
+    return self->hasListenersFor(internedType(call, type), EventDispatcherObject::Reader::kScript);
 }
 
 bool EventDispatcherNatives::willTrigger(NativeCall& call, EventDispatcherObject* self, String* type) {
     return self->willTriggerAny(internedType(call, type), AncestorChain(*self),
-                                EventDispatcherObject::Asker::kScript);
+                                EventDispatcherObject::Reader::kScript);
 }
 
 bool EventDispatcherNatives::dispatchEventFunction(NativeCall& call, EventDispatcherObject* self,
@@ -337,7 +337,7 @@ bool EventDispatcherNatives::dispatchEventFunction(NativeCall& call, EventDispat
     if (&event->toplevel() != &original->toplevel()) event->isOfSeveralSites = true;
 
     const AncestorChain chain(*self);
-    if (event->type && self->willTriggerAny(event->type, chain, EventDispatcherObject::Asker::kScript)) {
+    if (event->type && self->willTriggerAny(event->type, chain, EventDispatcherObject::Reader::kScript)) {
         ScriptObject& target = *self->effectiveTarget();
         if (!event->staysAtHome(target)) event->tell(top.codeContext().toplevel(), target);
         self->dispatchWithChain(*event, chain);

@@ -49,7 +49,7 @@ class AncestorChain {
 class EventDispatcherObject : public ScriptObject {
   public:
     // A LoaderInfo is shared by two security domains, and does not tell one of the other's listeners.
-    enum class Asker { kPlayer, kScript };
+    enum class Reader { kPlayer, kScript };
 
     EventDispatcherObject(VTable* vtable, ScriptObject* prototype);
     ~EventDispatcherObject() override;
@@ -64,8 +64,8 @@ class EventDispatcherObject : public ScriptObject {
     void removeListenersOfMovie(const MovieThread* movie);
     ListenerList* getListenerList(const String* type, bool capture) const;  // null without listeners
 
-    virtual bool hasListenersFor(const String* type, Asker asker = Asker::kPlayer);
-    bool willTriggerAny(const String* type, const AncestorChain& chain, Asker asker = Asker::kPlayer);
+    virtual bool hasListenersFor(const String* type, Reader reader = Reader::kPlayer);
+    bool willTriggerAny(const String* type, const AncestorChain& chain, Reader reader = Reader::kPlayer);
     // Capture, target and bubble phase. Throws error 2094 where dispatches nest too deep on a display object.
     void dispatchWithChain(EventObject& event, const AncestorChain& chain);
     virtual void invokeListeners(EventObject& event);  // those of this object, for the event's phase

@@ -35,11 +35,9 @@ void refuseLinkFunction(PlayerToplevel& top, const URLRequestObject& request) {
 }
 
 void checkPageAccess(PlayerToplevel& top, const UrlRequest& request) {
-    const char *url = request.url.text(), *window = request.target.text(),
-               *caller = urlOf(*request.securityContext);
+    const char *url = request.url.text(), *window = request.target.text(), *caller = urlOf(*request.asker);
     const bool scripts = isCommandTarget(url);
-    if ((!scripts && !namesHostPage(window)) || checkScriptAccess(top.player(), request.securityContext))
-        return;
+    if ((!scripts && !namesHostPage(window)) || checkScriptAccess(top.player(), request.asker)) return;
 
     constexpr const char *kContainer = "<unknown>", *kAccess = "never";
     OrkCore& core = top.core();
@@ -67,7 +65,7 @@ void NavigationNatives::navigateToURL(NativeCall& call, ScriptObject*, URLReques
         request->makeRequest(NavigationKind::kWindow, "navigateToURL", &askerOf(call)));
     (*made)->target.assign(window ? window->toUTF8().c_str() : "_blank");
     checkPageAccess(top, **made);
-    const SecurityContext& caller = *(*made)->securityContext;
+    const SecurityContext& caller = *(*made)->asker;
     const bool isPage = !isCommandTarget((*made)->url.text());
     if (isPage && !takePage(player, &caller, pageOf((*made)->url.text())))
         top.throwSecurityError(AccessStatus::kNeedsUserAction, "navigateToURL", urlOf(caller), "");

@@ -50,9 +50,9 @@ std::unique_ptr<UrlRequest> URLRequestObject::makeRequest(NavigationKind kind, c
                                                           SecurityContext* asker) const {
     PlayerToplevel& top = PlayerToplevel::of(this);
     Unwound<std::unique_ptr<UrlRequest>> made(makeLink());
-    if (asker) (*made)->securityContext = asker;
+    if (asker) (*made)->asker = asker;
     const char* const address = (*made)->url.text();
-    SecurityContext& caller = *(*made)->securityContext;
+    SecurityContext& caller = *(*made)->asker;
     const AccessStatus status = checkUrlNavigation(address, caller, top.player(), kind);
     top.throwSecurityError(status, operation, urlOf(caller), address);
     return std::move(*made);
@@ -73,7 +73,7 @@ std::unique_ptr<UrlRequest> URLRequestObject::makeLink() const {
 
     Unwound<std::unique_ptr<UrlRequest>> made(std::make_unique<UrlRequest>(&top.player()));
     UrlRequest& request = **made;
-    request.securityContext = &caller;
+    request.asker = &caller;
     request.url.assign((posts ? url->toUTF8() : withQuery(url->toUTF8(), *body)).c_str());
     if (!isCommandTarget(request.url.text())) {  // relative ones start at the movie that asks
         Unwound<Url> absolute;

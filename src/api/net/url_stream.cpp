@@ -120,7 +120,7 @@ void readFromCache(Player& player, UrlRequest& request, const Digest& digest) {
     const std::string path = AssetCache::of(player).lookup(digest, request.url.text());
     if (path.empty()) return;
     request.url = fileUrl(path.c_str());
-    request.securityContext = nullptr;
+    request.asker = nullptr;
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ void FsCommandNatives::fscommand(NativeCall& call, ScriptObject*, String* comman
     auto* request = new UrlRequest(&top.player());
     request->url.assign(("FSCommand:" + *name).c_str());
     request->target.assign(args ? args->toUTF8().c_str() : "");
-    request->securityContext = &caller;
+    request->asker = &caller;
     top.player().submitRequest(request);
 }
 

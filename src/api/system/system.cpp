@@ -111,7 +111,7 @@ void SystemNatives::exit(NativeCall& call, AbstractClass*) {
     SecurityContext& own = caller(call);
     auto request = std::make_unique<UrlRequest>(&playerOf(call));
     request->url.assign("FSCommand:quit");
-    request->securityContext = &own;
+    request->asker = &own;
     playerOf(call).submitRequest(request.release());
 }
 

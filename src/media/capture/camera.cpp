@@ -196,7 +196,7 @@ Camera* CameraList::get(const std::optional<std::string>& device, ScriptMachine 
     }
     if (index >= names().size()) return nullptr;
     const ScopedSecurityWarnings quiet(player_, false);
-    SecurityContext* const caller = player_.rights.securityContext;
+    SecurityContext* const caller = player_.rights.asker;
     for (const auto& each : cameras_) {
         const bool isSame = each->device().index == int(index) && each->createdAsDefault == !device &&
                             each->machine == machine;

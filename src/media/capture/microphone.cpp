@@ -157,7 +157,7 @@ Microphone* MicrophoneList::get(int index) {
     const bool isDefault = index == kDefault;
     if (isDefault) index = defaultIndex();
     const ScopedSecurityWarnings quiet(player_, false);
-    SecurityContext* const caller = player_.rights.securityContext;
+    SecurityContext* const caller = player_.rights.asker;
     for (const auto& each : microphones_) {
         if (each->device().index != index || each->createdAsDefault != isDefault) continue;
         if (!caller || caller->canAccess(each->object().securityContext)) return each.get();

@@ -47,7 +47,7 @@ bool hasNonIndexMembers(const Ork1Object& array) {
 class ContainerRights final : private ExactRights {
   public:
     ContainerRights(Player& player, SecurityContext* context) : ExactRights(player, Unchanged()) {
-        if (context != player.rights.securityContext) player.rights = {context};
+        if (context != player.rights.asker) player.rights = {context};
     }
 };
 
@@ -55,7 +55,7 @@ class ContainerRights final : private ExactRights {
 
 Ork1AmfWriter::Ork1AmfWriter(Ork1Machine& machine, Arrays arrays)
     : machine_(machine),
-      sender_(machine.player.rights.securityContext),
+      sender_(machine.player.rights.asker),
       arrays_(arrays),
       inherited_(machine.player.gc),
       kept_(machine.player.gc) {}
@@ -342,8 +342,8 @@ void Ork1AmfWriter::open(Ork1Object& object, bool isStrict) {
     const uint32_t before = inherited_.size();
     if (!isStrict && object.getProto() != barePrototype_) planInherited(object);
     const uint32_t elements = isStrict ? uint32_t(object.getLength()) : 0;
-    open_.push_back({&object, enter(object, true), isStrict, elements, 0, before,
-                     machine_.player.rights.securityContext});
+    open_.push_back(
+        {&object, enter(object, true), isStrict, elements, 0, before, machine_.player.rights.asker});
 }
 
 void Ork1AmfWriter::planInherited(Ork1Object& object) {

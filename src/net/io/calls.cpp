@@ -4,13 +4,13 @@
 #include "net/io/file_chooser.h"
 #include "net/io/network_state.h"
 #include "net/io/script_socket.h"
-#include "net/io/url_stream.h"
+#include "net/io/url_load.h"
 #include "player/calls/load.h"
 #include "player/calls/network.h"
 #include "player/core/player.h"
 
 void load_calls::start(Player& player, std::unique_ptr<UrlRequest> request) {
-    UrlStream::start(player, std::move(request));
+    UrlLoad::start(player, std::move(request));
 }
 
 void network_calls::serviceSockets(Player& player) {

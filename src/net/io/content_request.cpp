@@ -11,7 +11,7 @@ namespace {
 class PolicyWait final : public LoadRequest {
   public:
     PolicyWait(Player& player, std::unique_ptr<UrlRequest> request)
-        : LoadRequest(player, *request->securityContext, request->url.text()), request_(std::move(request)) {
+        : LoadRequest(player, *request->asker, request->url.text()), request_(std::move(request)) {
         domainMode = kExactDomain;
     }
     void onResolved(bool) override { player.submitRequest(request_.release()); }
@@ -23,7 +23,7 @@ class PolicyWait final : public LoadRequest {
 class PageWait final : public LoadRequest {
   public:
     PageWait(Player& player, std::unique_ptr<UrlRequest> request)
-        : LoadRequest(player, *request->securityContext, request->url.text()), request_(std::move(request)) {
+        : LoadRequest(player, *request->asker, request->url.text()), request_(std::move(request)) {
         askForWhatIsSent(*this, *request_);
     }
     void onResolved(bool allowed) override {
@@ -37,7 +37,7 @@ class PageWait final : public LoadRequest {
 }  // namespace
 
 void submitContentRequest(Player& player, std::unique_ptr<UrlRequest> request, bool checkPolicyFile) {
-    if (checkPolicyFile && request->securityContext) {
+    if (checkPolicyFile && request->asker) {
         checkLoadRequest(std::make_unique<PolicyWait>(player, std::move(request)));
     } else {
         player.submitRequest(request.release());
@@ -45,7 +45,7 @@ void submitContentRequest(Player& player, std::unique_ptr<UrlRequest> request, b
 }
 
 bool submitPageRequest(Player& player, std::unique_ptr<UrlRequest> request) {
-    if (request->loadTarget || !request->securityContext || !needsServersPermission(*request))
+    if (request->loadTarget || !request->asker || !needsServersPermission(*request))
         return player.submitRequest(request.release());
     checkLoadRequest(std::make_unique<PageWait>(player, std::move(request)));
     return true;

@@ -225,7 +225,7 @@ void FileReference::startDownload() {
     begin(*asker_, Url(url_));
     auto request = std::make_unique<UrlRequest>(&player_);
     request->url = url_.text;
-    request->securityContext = asker_;
+    request->asker = asker_;
     if (!variables.empty()) request->setPostData(variables);
     request->loadTarget = std::make_unique<Download>(*this);
     if (!player_.submitRequest(request.release())) failure_ = Failure::kFailed;
@@ -247,7 +247,7 @@ void FileReference::startUpload() {
     auto body = std::make_unique<Upload>(transfer_, opener(), total_, name(), field_, fields);
     auto request = std::make_unique<UrlRequest>(&player_);
     request->url = url_.text;
-    request->securityContext = asker_;
+    request->asker = asker_;
     request->headers.assign(body->contentType().c_str());
     request->longBody = std::move(body);
     request->loadTarget = std::make_unique<UploadReply>(*this);

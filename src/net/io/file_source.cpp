@@ -11,7 +11,7 @@
 static constexpr uint32_t kPiece = 1024;
 
 // One of the files that the player's movie waits for.
-class UrlStream::FileSource::Standstill {
+class UrlLoad::FileSource::Standstill {
   public:
     Standstill(AwaitedFiles& all, int32_t stream) : all_(all), stream_(stream) { all.add(stream); }
     ~Standstill() { all_.remove(stream_); }
@@ -30,14 +30,14 @@ class UrlStream::FileSource::Standstill {
     const Moment start_ = Moment::now();
 };
 
-UrlStream::FileSource::FileSource(UrlStream& stream, FileJob::Open open)
+UrlLoad::FileSource::FileSource(UrlLoad& stream, FileJob::Open open)
     : Source(stream),
       open_(std::move(open)),
       standstill_(std::make_unique<Standstill>(stream.owner->lifetime.awaitedFiles, stream.id)) {}
 
-UrlStream::FileSource::~FileSource() = default;
+UrlLoad::FileSource::~FileSource() = default;
 
-void UrlStream::FileSource::begin() {
+void UrlLoad::FileSource::begin() {
     constexpr int kAtOnce = 250;  // milliseconds, for all files of a frame
     const Lifetime& lifetime = stream_.owner->lifetime;
     const double spent = lifetime.inPlayStep ? readMicroseconds() / 1000.0 - lifetime.stepStart : 0;
@@ -47,14 +47,14 @@ void UrlStream::FileSource::begin() {
 }
 
 // Before its turn, so that a distant disk is asked for several at a time.
-void UrlStream::FileSource::readSoon() {
+void UrlLoad::FileSource::readSoon() {
     constexpr int kMostAtOnce = 8;
     if (file_ || (standstill_->countBefore() >= kMostAtOnce && !standstill_->isLong())) return;
     file_ = FileJob::load(std::exchange(open_, nullptr), 64 * kPiece);
     readingStart_ = Moment::now();
 }
 
-void UrlStream::FileSource::poll() {
+void UrlLoad::FileSource::poll() {
     constexpr int kWhileStill = 30, kWhilePlaying = 2;  // milliseconds
     if (!stream_.target().isWanted()) return stream_.stop();
     if (!standstill_) return take(kWhilePlaying, 0);
@@ -65,7 +65,7 @@ void UrlStream::FileSource::poll() {
 }
 
 // A main movie needs all of its file. Others go on without what does not come.
-bool UrlStream::FileSource::isGivenUp() const {
+bool UrlLoad::FileSource::isGivenUp() const {
     constexpr int kShortest = 250;  // milliseconds; a quick disk has given it by then
     const LoadTarget& target = stream_.target();
     const bool isMainMovie = target.kind == NavigationKind::kMovie && target.movie && target.movie->isRoot();
@@ -74,7 +74,7 @@ bool UrlStream::FileSource::isGivenUp() const {
 }
 
 // Works no longer than that, and waits no longer for the first piece.
-void UrlStream::FileSource::take(int longestMs, int patienceMs) {
+void UrlLoad::FileSource::take(int longestMs, int patienceMs) {
     constexpr int kNap = 1;  // a disk at work has the next one by then
     const Moment end = Moment::now() + longestMs;
     for (;;) {
@@ -96,6 +96,6 @@ void UrlStream::FileSource::take(int longestMs, int patienceMs) {
     if (!isWhole || stream_.deliver(nullptr, 0)) stream_.endAnswer(isWhole);
 }
 
-std::string UrlStream::FileSource::problem() const {
+std::string UrlLoad::FileSource::problem() const {
     return file_->total() >= 0 ? ": the disk does not give all of it" : "";
 }

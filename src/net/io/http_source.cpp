@@ -3,16 +3,16 @@
 #include "platform/host/http_news.h"
 #include "player/core/url_request.h"
 
-void UrlStream::HttpSource::Close::operator()(host::HttpTransfer* transfer) const {
+void UrlLoad::HttpSource::Close::operator()(host::HttpTransfer* transfer) const {
     host::closeHttp(transfer);
 }
 
-UrlStream::HttpSource::HttpSource(UrlStream& stream, const host::HttpRequest& request)
+UrlLoad::HttpSource::HttpSource(UrlLoad& stream, const host::HttpRequest& request)
     : Source(stream), transfer_(host::startHttp(request)), naps_(uint32_t(stream.id)) {
     if (transfer_) host::watchHttp(transfer_.get(), &hasNews_);
 }
 
-void UrlStream::HttpSource::poll() {
+void UrlLoad::HttpSource::poll() {
     constexpr uint64_t kLongestMicroseconds = 2000;
     // The target may have lost its interest. Each look also moves the other transfers on: when they arrive
     // depends on how long the naps are.
@@ -52,21 +52,21 @@ void UrlStream::HttpSource::poll() {
     }
 }
 
-bool UrlStream::HttpSource::goOnAlone() {
+bool UrlLoad::HttpSource::goOnAlone() {
     hasNews_ = true;
     farewellStart_ = Moment::now();
     return !stream_.hasResponse_;
 }
 
 // A server that begins to answer has the whole request.
-void UrlStream::HttpSource::finishSending() {
+void UrlLoad::HttpSource::finishSending() {
     constexpr int32_t kLongest = 10000;
     const bool isUnderWay = host::pollHttp(transfer_.get()) == host::HttpState::kRunning;
     const bool isLate = millisecondsSince(farewellStart_) > kLongest;
     if (!isUnderWay || isLate || host::httpStatus(transfer_.get())) stream_.source_.reset();
 }
 
-std::string UrlStream::HttpSource::problem() const {
+std::string UrlLoad::HttpSource::problem() const {
     constexpr const char* kFailures[] = {
         "",  // by HttpFailure
         ": there is no server of this name",

@@ -149,7 +149,7 @@ std::vector<std::string> requestFields(const UrlRequest& request, const std::str
                 std::string("Content-Type: ").append(request.headers.text())};
     }
     std::vector<std::string> fields{agent};
-    if (const std::string from = referer(request.securityContext, url); !from.empty()) {
+    if (const std::string from = referer(request.asker, url); !from.empty()) {
         fields.push_back("Referer: " + from);
     }
     fields.push_back(version);

@@ -7,7 +7,7 @@
 
 #include "foundation/clock.h"
 #include "net/io/file_job.h"
-#include "net/io/url_stream.h"
+#include "net/io/url_load.h"
 
 namespace host {
 struct HttpRequest;
@@ -18,9 +18,9 @@ struct HttpTransfer;
 // takeFileSize() or takeResponse(), else the load fails, each piece by deliver(), the end by endAnswer(). Any
 // of these may end the load or send it elsewhere. Then the stream has dropped the source, and deliver()
 // answers false: a poll() that is under way leaves the stream alone from there on.
-class UrlStream::Source {
+class UrlLoad::Source {
   public:
-    explicit Source(UrlStream& stream) : stream_(stream) {}
+    explicit Source(UrlLoad& stream) : stream_(stream) {}
     virtual ~Source() = default;
     Source(const Source&) = delete;
     Source& operator=(const Source&) = delete;
@@ -31,14 +31,14 @@ class UrlStream::Source {
     virtual bool goOnAlone() { return false; }
 
   protected:
-    UrlStream& stream_;
+    UrlLoad& stream_;
 };
 
 // A file, which is read beside the movie. That stands still while a slow disk gives it, but not for ever: a
 // share whose server has gone gives nothing.
-class UrlStream::FileSource final : public Source {
+class UrlLoad::FileSource final : public Source {
   public:
-    FileSource(UrlStream& stream, FileJob::Open open);
+    FileSource(UrlLoad& stream, FileJob::Open open);
     ~FileSource() override;
 
     void begin();  // once, before the first poll(): a quick disk gives all of it at once
@@ -61,9 +61,9 @@ class UrlStream::FileSource final : public Source {
 };
 
 // A request to a server, and its answer.
-class UrlStream::HttpSource final : public Source {
+class UrlLoad::HttpSource final : public Source {
   public:
-    HttpSource(UrlStream& stream, const host::HttpRequest& request);
+    HttpSource(UrlLoad& stream, const host::HttpRequest& request);
 
     bool isSent() const { return transfer_ != nullptr; }  // false: it cannot be asked for
     void poll() override;

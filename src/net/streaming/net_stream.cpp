@@ -10,7 +10,7 @@
 #include "media/sound/mixer/timeline_sound.h"
 #include "memory/marked_last.h"
 #include "memory/script_thread.h"
-#include "net/io/url_stream.h"
+#include "net/io/url_load.h"
 #include "net/rtmp/rtmp_channel.h"
 #include "peer/glue/peer_connection.h"
 #include "player/core/collections.h"
@@ -36,7 +36,7 @@ class NetStream::Download final : public LoadTarget {
 
     bool onProgress(const uint8_t* data, uint32_t count) override {
         constexpr int32_t kFirstErrorStatus = 400;
-        const std::shared_ptr<Mp4Player> file = file_.lock();
+        const std::shared_ptr<MediaFilePlayer> file = file_.lock();
         if (!file || statusCode >= kFirstErrorStatus) return file != nullptr;
         if (!std::exchange(hasBegun_, true)) {
             Player& player = stream_->player;
@@ -48,12 +48,12 @@ class NetStream::Download final : public LoadTarget {
     }
 
     void onEnd(bool) override {
-        if (const std::shared_ptr<Mp4Player> file = file_.lock()) file->endDownload();
+        if (const std::shared_ptr<MediaFilePlayer> file = file_.lock()) file->endDownload();
     }
 
   private:
     Member<NetStream> stream_;
-    const std::weak_ptr<Mp4Player> file_;
+    const std::weak_ptr<MediaFilePlayer> file_;
     uint64_t length_ = Mp4DataSource::kUnknownLength;
     bool hasBegun_ = false;
 };
@@ -112,7 +112,7 @@ AccessStatus NetStream::start(const char* name, Range range) {
     }
     if (!connection->playsFiles()) return AccessStatus::kNone;
     session_ = connection->session();
-    file_ = Mp4Player::make(options_);
+    file_ = MediaFilePlayer::make(options_);
     keepServed();
     const AccessStatus access = context_ ? checkUrlNavigation(name, *context_, player, NavigationKind::kMedia)
                                          : AccessStatus::kAllowed;
@@ -128,7 +128,7 @@ void NetStream::openFile(const char* name) {
     }
     auto request = std::make_unique<UrlRequest>(&player);
     request->url.assign(name);
-    request->securityContext = context_.get();
+    request->asker = context_.get();
     request->loadTarget = std::make_unique<Download>(*this);
     if (!player.submitRequest(request.release())) file_->endDownload();
 }

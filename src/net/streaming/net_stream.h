@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "media/capture/stream_audio.h"
-#include "media/pipeline/mp4_player.h"
+#include "media/pipeline/media_file_player.h"
 #include "net/rtmp/stream_publisher.h"
 #include "net/streaming/net_connection.h"
 #include "net/streaming/stream_playback.h"
@@ -12,7 +12,10 @@
 // Plays a media file or a server's stream for a script: pictures go to the video objects that are attached,
 // sound to the mixer, statuses and data to the script. Or it publishes the sound and pictures of devices.
 // Times are seconds.
-class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream, StreamPlayback::Listener {
+class NetStream : public NetEndpoint,
+                  public LiveAudioSource,
+                  MediaFilePlayer::Stream,
+                  StreamPlayback::Listener {
   public:
     // `maker`, `context`: of the code that makes it, with whose rights it loads.
     // `peer`: kToPeers to publish to them, or the id of the one to play from; empty for the server's streams.
@@ -105,7 +108,7 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     const Container::Options options_;
     const std::string peer_;
     Member<SecurityContext> context_, fileContext_;
-    std::shared_ptr<Mp4Player> file_;
+    std::shared_ptr<MediaFilePlayer> file_;
     uint32_t session_ = 0;  // of the connection, when it began to play
     // A seek waits for the first full buffer: by then the decoders' configurations have come.
     bool hasBeenFull_ = false;

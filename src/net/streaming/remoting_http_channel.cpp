@@ -173,7 +173,7 @@ void RemotingHttpChannel::flush(NetConnection& connection, SecurityContext* cont
     auto request = std::make_unique<UrlRequest>(&connection.player);
     request->url.assign(url_.c_str());
     request->sendsMessages = true;
-    request->securityContext = context;
+    request->asker = context;
     request->setPostData(packet.bytes);
     request->loadTarget = std::make_unique<RemotingReply>(connection, context, url_);
     connection.player.submitRequest(request.release());

@@ -6,6 +6,9 @@
 #include "peer/base/bytes.h"
 
 // AES (FIPS 197) with chained blocks (CBC). One object serves both directions; it pads nothing.
+//
+// This library computes AES, and the powers of key agreement, itself. It knows no player and no platform, and
+// OpenSSL, which the platform has for TLS, is loaded only when somebody first needs that.
 namespace peer {
 
 class AesCipher {

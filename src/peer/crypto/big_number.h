@@ -3,6 +3,7 @@
 #include "peer/base/bytes.h"
 
 // The arithmetic of key agreement, on numbers that have their most significant byte first.
+// aes.h tells why they are computed here.
 namespace peer {
 
 ByteView withoutLeadingZeros(ByteView number);

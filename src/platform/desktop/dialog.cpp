@@ -15,7 +15,7 @@ namespace {
 struct Shown {
     GObject* dialog;
     Window* window;  // that it belongs to, or null
-    Asker asker;
+    AskedBy askedBy;
 };
 std::vector<Shown> openDialogs;
 
@@ -137,13 +137,13 @@ std::string patternFor(const std::string& ending) {
 
 }  // namespace
 
-OpenDialog::OpenDialog(gpointer dialog, Window* window, Asker asker) {
-    openDialogs.push_back({G_OBJECT(dialog), window, asker});
-    watchQuestions(asker == Asker::kMovie);
+OpenDialog::OpenDialog(gpointer dialog, Window* window, AskedBy askedBy) {
+    openDialogs.push_back({G_OBJECT(dialog), window, askedBy});
+    watchQuestions(askedBy == AskedBy::kMovie);
 }
 OpenDialog::~OpenDialog() {
     openDialogs.pop_back();
-    watchQuestions(!openDialogs.empty() && openDialogs.back().asker == Asker::kMovie);
+    watchQuestions(!openDialogs.empty() && openDialogs.back().askedBy == AskedBy::kMovie);
     for (Window* window : openWindows()) watchKeyboard(window);
     gdk_display_flush(gdk_display_get_default());  // the event loop may not come for a while
 }
@@ -175,7 +175,7 @@ void cancelDialogs(Window* of) {
 }
 
 int runForm(Window* window, const char* title, std::vector<Field>& fields,
-            const std::vector<std::string>& buttons, Asker asker) {
+            const std::vector<std::string>& buttons, AskedBy askedBy) {
     assert(script_thread::isCurrent());
     if (isQuitting()) return -1;
     window = ownerOf(window);
@@ -214,7 +214,7 @@ int runForm(Window* window, const char* title, std::vector<Field>& fields,
     gtk_widget_show_all(dialog);
 
     const bool isQuestion = buttons.size() > 1;  // else there is nothing to accept by mistake
-    OpenDialog open(dialog, window, isQuestion ? asker : Asker::kUser);
+    OpenDialog open(dialog, window, isQuestion ? askedBy : AskedBy::kUser);
     const int answer = gtk_dialog_run(form.dialog);
     form.takeValues();
     gtk_widget_destroy(dialog);
@@ -265,8 +265,8 @@ std::vector<std::string> runFileDialog(Window* window, const FileDialog& dialog)
     }
 
     std::vector<std::string> paths;
-    for (Asker asker = dialog.asker;; asker = Asker::kUser) {  // who has named a missing file
-        const OpenDialog open(native, window, asker);
+    for (AskedBy askedBy = dialog.askedBy;; askedBy = AskedBy::kUser) {  // who has named a missing file
+        const OpenDialog open(native, window, askedBy);
         if (gtk_native_dialog_run(GTK_NATIVE_DIALOG(native)) != GTK_RESPONSE_ACCEPT) break;
         paths = chosenPaths(chooser);
         const auto missing = std::ranges::find_if_not(paths, isThere);

@@ -53,7 +53,7 @@ class Visit {
 // they hear of a response. Destroy the dialog first: what follows may take its time, and should not find it
 // on the screen.
 struct OpenDialog {
-    OpenDialog(gpointer dialog, Window* window, Asker asker = Asker::kMovie);
+    OpenDialog(gpointer dialog, Window* window, AskedBy askedBy = AskedBy::kMovie);
     ~OpenDialog();
     OpenDialog(const OpenDialog&) = delete;
     OpenDialog& operator=(const OpenDialog&) = delete;

@@ -207,7 +207,7 @@ bool startConversion(Delivery* delivery) {
 
 }  // namespace
 
-PrintJob* choosePrinter(Window* window, int firstPage, int lastPage, Asker asker) {
+PrintJob* choosePrinter(Window* window, int firstPage, int lastPage, AskedBy askedBy) {
     assert(script_thread::isCurrent());
     if (isQuitting()) return nullptr;
     Window* const owner = ownerOf(window);
@@ -217,7 +217,7 @@ PrintJob* choosePrinter(Window* window, int firstPage, int lastPage, Asker asker
     gtk_print_unix_dialog_set_manual_capabilities(
         dialog, GtkPrintCapabilities(GTK_PRINT_CAPABILITY_GENERATE_PDF | GTK_PRINT_CAPABILITY_GENERATE_PS));
     std::unique_ptr<GtkJob> job;
-    const OpenDialog open(widget, owner, asker);
+    const OpenDialog open(widget, owner, askedBy);
     if (gtk_dialog_run(GTK_DIALOG(widget)) == GTK_RESPONSE_OK) job = std::make_unique<GtkJob>();
     if (job) {
         job->printer = GTK_PRINTER(g_object_ref(gtk_print_unix_dialog_get_selected_printer(dialog)));

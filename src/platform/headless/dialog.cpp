@@ -64,7 +64,7 @@ std::string shownFolder() {
 }
 
 int runForm(Window*, const char* title, std::vector<Field>& fields, const std::vector<std::string>& buttons,
-            Asker) {
+            AskedBy) {
     assert(script_thread::isCurrent());
     show(title, fields, buttons);
     const Answer answer = takeAnswer();

@@ -18,7 +18,7 @@ std::vector<std::string> printed() {
     return std::exchange(documents, {});
 }
 
-PrintJob* choosePrinter(Window*, int firstPage, int lastPage, Asker) {
+PrintJob* choosePrinter(Window*, int firstPage, int lastPage, AskedBy) {
     assert(script_thread::isCurrent());
     noteShown("Print\nPages: " + std::to_string(firstPage) + " to " + std::to_string(lastPage));
     const Answer answer = takeAnswer();

@@ -12,7 +12,7 @@ namespace host {
 
 // A movie may bring up a question under the user's fingers: it takes no key and no click before there was
 // time to see it. One that the user has asked for takes them at once.
-enum class Asker { kMovie, kUser };
+enum class AskedBy { kMovie, kUser };
 
 struct Field {
     enum Kind {
@@ -32,7 +32,7 @@ struct Field {
 // The index of the button that was pressed, -1 when the dialog was closed. The last button is the default one
 // (Return). `fields` come back filled in, whatever the answer.
 int runForm(Window* window, const char* title, std::vector<Field>& fields,
-            const std::vector<std::string>& buttons, Asker asker = Asker::kMovie);
+            const std::vector<std::string>& buttons, AskedBy askedBy = AskedBy::kMovie);
 
 struct Filter {
     std::string text;
@@ -49,7 +49,7 @@ struct FileDialog {
     std::string title = {}, button = {};  // an empty button text: the desktop's own
     std::string folder = {}, name = {};   // where it starts; the proposed name for Save
     std::vector<Filter> filters = {};
-    Asker asker = Asker::kMovie;
+    AskedBy askedBy = AskedBy::kMovie;
 };
 
 std::vector<std::string> runFileDialog(Window* window, const FileDialog& dialog);  // empty when cancelled

@@ -22,7 +22,7 @@ struct PrintJob {
 };
 
 // Asks for printer, paper and pages in one dialog. Null when it is cancelled.
-PrintJob* choosePrinter(Window* window, int firstPage, int lastPage, Asker asker = Asker::kMovie);
+PrintJob* choosePrinter(Window* window, int firstPage, int lastPage, AskedBy askedBy = AskedBy::kMovie);
 // Prints a PostScript file, or writes it to the file that was chosen. Takes over the job and the file, and
 // goes on beside the movie: what fails later is told by `whenFailed`.
 bool printFile(PrintJob* job, const char* path, void (*whenFailed)());

@@ -35,7 +35,7 @@ void FullScreen::set(bool on) {
     keepScreenOn();
     player_.resized(size.w, size.h, false);  // the layer tells only when the desktop decides otherwise
     if (on && !player_.isUsersProgram())
-        host::showNotice(window, noticeFor(player_.rights.securityContext).c_str(), kNoticeMs);
+        host::showNotice(window, noticeFor(player_.rights.asker).c_str(), kNoticeMs);
     event_calls::fullScreenChanged(player_);
     const Ork1Atom argument = Ork1Atom::boolean(on);
     ork1_calls::broadcast(player_, "Stage", "onFullScreen", {&argument, 1});
@@ -47,7 +47,7 @@ void FullScreen::setForUser(bool on) {
 }
 
 void FullScreen::setForMovie(bool on) {
-    if (!on || (!windowWanted_ && player_.mayFillScreen(player_.rights.securityContext))) set(on);
+    if (!on || (!windowWanted_ && player_.mayFillScreen(player_.rights.asker))) set(on);
 }
 
 // Whoever watches in full screen touches nothing.

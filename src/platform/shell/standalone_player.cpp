@@ -9,7 +9,7 @@
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/url_text.h"
 #include "net/io/http_header_block.h"
-#include "net/io/url_stream.h"
+#include "net/io/url_load.h"
 #include "platform/host/dialog.h"
 #include "platform/host/system.h"
 #include "platform/shell/application.h"
@@ -488,8 +488,7 @@ void StandalonePlayer::closeRequested() {
 }
 
 void StandalonePlayer::openUrlInBrowser(const UrlRequest& request) {
-    const OwnedText address(
-        escapeNonAsciiCopy(addressInUtf8(request.url.text(), request.securityContext).get()));
+    const OwnedText address(escapeNonAsciiCopy(addressInUtf8(request.url.text(), request.asker).get()));
     const std::string body(request.postData.get(), request.postData.get() + request.postLength);
     const std::string type =
         HttpHeaderBlock(request.headers.text(), HttpHeaderBlock::kWithContentType).getValue("Content-Type");
@@ -506,8 +505,8 @@ void StandalonePlayer::openUrlInBrowser(const UrlRequest& request) {
 std::unique_ptr<PrintSession> StandalonePlayer::choosePrinter(PageRange* pages) {
     setCursor(kArrow);
     beginModal();
-    const host::Asker asker = pages->isForUser ? host::Asker::kUser : host::Asker::kMovie;
-    host::PrintJob* const job = host::choosePrinter(window_, pages->first, pages->last, asker);
+    const host::AskedBy askedBy = pages->isForUser ? host::AskedBy::kUser : host::AskedBy::kMovie;
+    host::PrintJob* const job = host::choosePrinter(window_, pages->first, pages->last, askedBy);
     endModal();
     if (!job) return nullptr;
     pages->first = job->firstPage;

@@ -100,7 +100,7 @@ void MovieTarget::onEnd(bool success) {
 bool loadImport(MovieThread& importer, const char* url) {
     auto* request = new UrlRequest(importer.player);
     request->url.assign(url);
-    request->securityContext = importer.securityContext;
+    request->asker = importer.securityContext;
     request->loadTarget = std::make_unique<ImportTarget>(importer);
     return importer.player->submitRequest(request);
 }

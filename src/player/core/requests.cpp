@@ -12,7 +12,7 @@
 #include "foundation/strings/byte_text.h"
 #include "memory/script_thread.h"
 #include "memory/work_scope.h"
-#include "net/io/url_stream.h"
+#include "net/io/url_load.h"
 #include "platform/host/http_news.h"
 #include "player/calls/load.h"
 #include "player/calls/ork1.h"
@@ -61,7 +61,7 @@ bool Player::openUrlInWindow(const char* address, const char* window) {
     auto* request = new UrlRequest(this);
     request->url.assign(address);
     request->target.assign(window && *window ? window : "_self");
-    request->securityContext = rights.securityContext;
+    request->asker = rights.asker;
     return submitRequest(request);
 }
 
@@ -148,7 +148,7 @@ void Player::processLoadRequests() {
 }
 
 bool claimPage(Player& player, UrlRequest& request) {
-    SecurityContext* const context = request.securityContext;
+    SecurityContext* const context = request.asker;
     const char* const url = request.url.text();
     if (request.hasPage || !context) return true;
     if (checkUrlNavigation(url, *context, player, NavigationKind::kWindow) != AccessStatus::kAllowed)
@@ -174,7 +174,7 @@ static bool dropMessage(const SecurityContext* sender, const Url& page, CharBuff
 
 void Player::startRequest(std::unique_ptr<UrlRequest> request) {
     const char* url = request->url.text();
-    SecurityContext* const context = request->securityContext;
+    SecurityContext* const context = request->asker;
     LoadTarget* const target = request->loadTarget.get();
     if (!target && (asksToPrint(url) || isCommandTarget(url))) {
         ExactRights rights(*this, context);

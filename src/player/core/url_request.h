@@ -45,8 +45,8 @@ class UrlRequest : public GCRootRegion {
     // Or a body that is read as it goes out. Such a request follows no redirect: what was sent would be lost
     // on the way.
     std::unique_ptr<SentBody> longBody;
-    CharBuffer headers;                       // a header text: see http_header_block.h
-    Member<SecurityContext> securityContext;  // of the code that asks
+    CharBuffer headers;             // a header text: see http_header_block.h
+    Member<SecurityContext> asker;  // the rights of the code that asks
 };
 
 // Checks that the request may open its page, and takes the user's click or key for it. Whoever asks for a

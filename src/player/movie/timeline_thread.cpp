@@ -17,7 +17,7 @@
 #include "player/movie/damage.h"
 #include "player/movie/exports.h"
 #include "player/movie/movie_thread.h"
-#include "player/movie/moving.h"
+#include "player/movie/moving_timeline.h"
 #include "player/movie/tags.h"
 #include "security/context.h"
 #include "vm1/object/ork1_object.h"

@@ -81,8 +81,8 @@ bool isSharedWith(const TextField& field, const TimelineThread* clip) {
 // see or change by that what only the movie may, so variables are used with its rights.
 struct ChooserRights final : ExactRights {
     explicit ChooserRights(const TextField& field)
-        : ExactRights(field.player, field.variableChooser ? field.variableChooser.get()
-                                                          : field.player.rights.securityContext) {}
+        : ExactRights(field.player,
+                      field.variableChooser ? field.variableChooser.get() : field.player.rights.asker) {}
 };
 
 bool mayUse(const TextField& field, Ork1Object& owner) {

@@ -10,7 +10,7 @@
 #include "vm1/object/ork1_object.h"
 
 SecurityContext* rightsOfField(const TextField& field) {
-    if (!field.movie()) return field.player.rights.securityContext;
+    if (!field.movie()) return field.player.rights.asker;
     SecurityContext* const ofMovie = field.movie()->securityContext;
     const TimelineThread* own = field.displayObject->timeline;
     const bool inImage = ofMovie && ofMovie->dataOnly && own && own->scriptObject;

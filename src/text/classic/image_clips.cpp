@@ -127,7 +127,7 @@ void requestContent(TextField& field, const TextImage& image) {
     auto request = std::make_unique<UrlRequest>(&field.player);
     request->url.assign(image.source.c_str());
     request->loadTarget = std::make_unique<ImageTarget>(field, *image.clip);
-    request->securityContext = rightsOfField(field);
+    request->asker = rightsOfField(field);
     submitContentRequest(field.player, std::move(request), image.checkPolicyFile);
 }
 

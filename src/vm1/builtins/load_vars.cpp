@@ -33,7 +33,7 @@ Request makeRequest(Ork1NativeCall& call) {
     if (!call.machine().isLoadableUrl(url.c_str())) return nullptr;
     auto request = std::make_unique<UrlRequest>(&call.player);
     request->url.assign(url.c_str());
-    request->securityContext = call.asker();
+    request->asker = call.asker();
     return request;
 }
 
@@ -89,7 +89,7 @@ void loadInto(Ork1NativeCall& call, Request request, Ork1Atom target) {
     Ork1Object* const object = target.plain().isObject() ? target.plain().object() : nullptr;
     std::optional<ReadersRights> rights;
     if (object) {
-        request->securityContext = call.askerFor(*object);
+        request->asker = call.askerFor(*object);
         rights.emplace(call, *object);  // an object of the caller's own hears the answer in his name alone
     }
     request->loadTarget = std::make_unique<ObjectTextTarget>(call.player, object);

@@ -41,13 +41,13 @@ SecurityContext* Ork1NativeCall::askerFor(const Ork1Object& object) const {
 }
 
 ReadersRights::ReadersRights(const Ork1NativeCall& call) : ExactRights(call.player, Unchanged()) {
-    const SecurityContext* const both = call.player.rights.securityContext;
+    const SecurityContext* const both = call.player.rights.asker;
     if (call.isWish && both && both->isForSeveral()) call.player.rights = {both->caller};
 }
 
 ReadersRights::ReadersRights(const Ork1NativeCall& call, const Ork1Object& given)
     : ExactRights(call.player, Unchanged()) {
-    const SecurityContext* const both = call.player.rights.securityContext;
+    const SecurityContext* const both = call.player.rights.asker;
     if (!call.isWish || !both || !both->isForSeveral()) return;
     const QuietCheck quiet(call.player);
     if (!both->owner->canAccess(given.effectiveContext())) call.player.rights = {both->caller};

@@ -31,7 +31,7 @@ Request makeRequest(ActionFrame& frame, const char* url, const char* target) {
     request->url.assign(url);
     request->target.assign(target);
     request->clip = frame.target;
-    request->securityContext = frame.player.rights.currentGlobalContext();
+    request->asker = frame.player.rights.currentGlobalContext();
     return request;
 }
 
@@ -54,7 +54,7 @@ void submit(ActionFrame& frame, Request request, WantedReply wanted = {}) {
 // --- Movies that may read the files of this computer must not tell the network what they have read
 
 bool mayOnlyReadFiles(const ActionFrame& frame) {
-    const SecurityContext* context = frame.player.rights.securityContext;
+    const SecurityContext* context = frame.player.rights.asker;
     return context && context->sandboxType() == DomainRecord::kLocalWithFile;
 }
 

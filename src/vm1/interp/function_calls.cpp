@@ -106,7 +106,7 @@ bool tellsNews(const Ork1Machine::Call& call, const Ork1Object& function) {
                                         const Ork1Object& function) {
     constexpr uint32_t kClipNatives = 900, kDrawingNatives = 901;
     const uint32_t kind = function.ext->nativeKind;
-    const SecurityContext* const caller = machine.player.rights.securityContext;
+    const SecurityContext* const caller = machine.player.rights.asker;
     return (kind == kClipNatives || kind == kDrawingNatives) && call.thisObject &&
            call.thisObject->getDisplayObject() && caller && caller->version > 6 && !caller->isTrusted() &&
            !caller->isForSeveral() && hasOwnName(machine, call, function);
@@ -137,9 +137,8 @@ bool tellsNews(const Ork1Machine::Call& call, const Ork1Object& function) {
 [[gnu::noinline]] void enterRightsOfBoth(Player& player, SecurityContext* own, CalleeRights& rights) {
     if (!own || own->isClone || !rights.areNew()) return;
     rights.giveBack();
-    if (player.rights.securityContext) enterForeignLibrary(player, *own);
-    if (!player.rights.securityContext || !player.rights.securityContext->isForSeveral())
-        enterSecurityContext(player, own);
+    if (player.rights.asker) enterForeignLibrary(player, *own);
+    if (!player.rights.asker || !player.rights.asker->isForSeveral()) enterSecurityContext(player, own);
 }
 
 // A built-in function of the caller's own site, as a method or accessor of another site's object: a guest has
@@ -147,7 +146,7 @@ bool tellsNews(const Ork1Machine::Call& call, const Ork1Object& function) {
 // as in `with (guest) show()`.
 [[gnu::noinline]] void enterRightsOfHolder(Ork1Machine& machine, const Ork1Machine::Call& call,
                                            const Ork1Object& function, Ork1Atom thisValue) {
-    const SecurityContext* const rights = machine.player.rights.securityContext;
+    const SecurityContext* const rights = machine.player.rights.asker;
     const SecurityContext* const own = function.effectiveContext();
     const bool isPlain = !call.thisObject && (thisValue.isObject() || thisValue.isClip());
     const Ork1Object* const holder = isPlain ? machine.toObject(&thisValue) : call.thisObject;
@@ -166,7 +165,7 @@ bool tellsNews(const Ork1Machine::Call& call, const Ork1Object& function) {
     Ork1Object& called = *function.object();
     if (call.thisObject && call.thisObject->getDisplayObject()) {
         const Rights ofBoth = machine.player.rights;
-        const bool hasSitesName = ofBoth.securityContext->url().hasText();
+        const bool hasSitesName = ofBoth.asker->url().hasText();
         rights.giveBack();
         if (Ork1Object* const own = ownMethodFor(machine, call, called, hasSitesName)) {
             function = Ork1Atom::rawObject(own);
@@ -288,7 +287,7 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
             enterRightsOfHolder(*this, call, function, callee.thisValue);
         }
         bool isNamed = false;
-        if (rights.areNew() && player.rights.securityContext->isForSeveral())
+        if (rights.areNew() && player.rights.asker->isForSeveral())
             isNamed = servesForeigner(*this, call, callee.function, rights);
         if (!call.construct || prepareConstruct(call, &callee)) {
             Ork1Object* function = callee.function.object();
@@ -405,8 +404,8 @@ bool Ork1Machine::openActivation(Ork1ActionContext& context) {
         if (!context.activationScope) return false;
     }
     context.activation = context.activationScope->plainObject();
-    context.activation->securityContext = player.rights.securityContext;
-    context.activation->securityOverride = player.rights.secondarySecurityContext;
+    context.activation->securityContext = player.rights.asker;
+    context.activation->securityOverride = player.rights.oldCaller;
     if (!context.scopeChain || context.scopeChain->length() < Ork1ScopeNode::kMaxLength) {
         context.activationScope->placeBefore(context.scopeChain);
         context.scopeChain = context.activationScope;
@@ -526,8 +525,8 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     SecurityContext* const own = function.effectiveContext();
     body.fromClonedContext = body.callersRights = own && own->isClone;
     if (body.callersRights) {
-        body.securityContext = player.rights.securityContext;
-        body.callerContext = player.rights.secondarySecurityContext;
+        body.securityContext = player.rights.asker;
+        body.callerContext = player.rights.oldCaller;
     } else {
         body.securityContext = own ? own : player.displayList.rightsOfCode(own, clip);
     }

@@ -14,13 +14,13 @@ bool isBuiltIn(const Ork1Object& object) {
 bool mayChange(Ork1Object& object) {
     Ork1Machine& machine = *object.player().ork1;
     if (machine.needsNoAccessCheck(&object)) return true;
-    SecurityContext* const own = object.player().rights.securityContext;
+    SecurityContext* const own = object.player().rights.asker;
     return own && isBuiltIn(object) ? own->canAccess(object.securityOverride)
                                     : machine.canAccessObject(&object, Access::kUse);
 }
 
 bool isThereForCaller(Ork1Object& object, const Ork1Property& record) {
-    SecurityContext *const own = object.player().rights.securityContext, *const its = object.securityOverride;
+    SecurityContext *const own = object.player().rights.asker, *const its = object.securityOverride;
     if (!own || !isBuiltIn(object) || its->domainRecord() == own->domainRecord()) return true;
     const QuietCheck quiet(object.player());
     const bool isVariable =

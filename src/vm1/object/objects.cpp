@@ -17,7 +17,7 @@
 // which it would have to make all classes.
 static bool mayNeedClasses(Player& player) {
     return player.ork1->getGlobalObject(false) ||
-           player.rights.securityContext != player.securityManager->builtinContext();
+           player.rights.asker != player.securityManager->builtinContext();
 }
 
 Ork1Object* Ork1Machine::newPlainObject(uint32_t capacity) {

@@ -33,8 +33,8 @@ Ork1Object::Ork1Object(Player& player, uint32_t wanted) : ext(player.ork1->defau
         capacity = 0;
     }
     if (capacity > kIndexedFrom) index = gcNew<Ork1PropertyTable>(player.gc, 0, capacity);
-    securityContext = player.rights.securityContext;
-    securityOverride = player.rights.secondarySecurityContext;
+    securityContext = player.rights.asker;
+    securityOverride = player.rights.oldCaller;
 }
 
 Ork1Object::~Ork1Object() {

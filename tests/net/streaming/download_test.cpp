@@ -55,7 +55,7 @@ TEST_F(Download, keepsThePixelsOfAnotherSiteFromScripts) {
 }
 
 // What a file hands over while it arrives.
-struct Receiver : Mp4Player::Stream {
+struct Receiver : MediaFilePlayer::Stream {
     bool wantsMessages() const override { return true; }
     void onMediaMessage(MediaMessage message) override { times.push_back(message.timestamp); }
     void noteDistance(int32_t) override {}
@@ -82,7 +82,7 @@ TEST(Arrival, onlySoundWaitsAndOnlyForPicturesThatTheFileHas) {
                  {kSound | kPictures, sound, picture, 6}};
     Cinema cinema("");
     for (const auto& film : films) {
-        const std::shared_ptr<Mp4Player> file = Mp4Player::make({});
+        const std::shared_ptr<MediaFilePlayer> file = MediaFilePlayer::make({});
         file->beginDownload(cinema.application.globals.files(), false, 1 << 20);
         std::string header = zmsFile("");
         header[kFlags] = film.flags;

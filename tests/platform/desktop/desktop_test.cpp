@@ -531,7 +531,7 @@ TEST_F(Desktop, AQuestionTakesNoAnswerBeforeItWasSeen) {
     std::vector<host::Field> fields = {{host::Field::kInput, "Name", ""}};
     std::thread user(
         [] { EXPECT_EQ(system((turnTo("Form") + "xdotool type b && xdotool key Return").c_str()), 0); });
-    EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"Cancel", "OK"}, host::Asker::kUser), 1);
+    EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"Cancel", "OK"}, host::AskedBy::kUser), 1);
     user.join();
     EXPECT_EQ(fields[0].value, "b");
     // So does a message, which asks nothing.
@@ -547,8 +547,8 @@ TEST_F(Desktop, APrintDialogWaitsForWhoeverHasNotAskedForItAndLosesNoChoice) {
     const std::string printAtOnce = "key Tab space", choosePrinter = "key Tab Down ",
                       chooseLandscape = "key shift+Tab Right Tab Tab space sleep 0.4 key Down Return ",
                       print = "key alt+p alt+p Return";
-    for (const host::Asker asker : {host::Asker::kMovie, host::Asker::kUser}) {
-        const bool isMovie = asker == host::Asker::kMovie;
+    for (const host::AskedBy askedBy : {host::AskedBy::kMovie, host::AskedBy::kUser}) {
+        const bool isMovie = askedBy == host::AskedBy::kMovie;
         const HastyUser hastyUser("Print", printAtOnce);
         std::thread user([&] {
             hastyUser.wait();
@@ -556,7 +556,7 @@ TEST_F(Desktop, APrintDialogWaitsForWhoeverHasNotAskedForItAndLosesNoChoice) {
             readIt();
             use(choosePrinter + chooseLandscape + print);
         });
-        host::PrintJob* const job = host::choosePrinter(sketch.window, 1, 1, asker);
+        host::PrintJob* const job = host::choosePrinter(sketch.window, 1, 1, askedBy);
         user.join();
         ASSERT_TRUE(job);
         EXPECT_EQ(job->quarterTurns, isMovie) << "his hasty keys count only where he has asked";

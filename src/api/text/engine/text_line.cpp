@@ -36,13 +36,13 @@ uint64_t TextLineObject::size() const {
     return DisplayObjectContainerObject::size() + (display ? display->size() : 0);
 }
 
-bool TextLineObject::hasListenersFor(const String* type, Asker asker) {
-    if (DisplayObjectContainerObject::hasListenersFor(type, asker)) return true;
+bool TextLineObject::hasListenersFor(const String* type, Reader reader) {
+    if (DisplayObjectContainerObject::hasListenersFor(type, reader)) return true;
     if (!mirrorRegions) return false;
     // By these two the line learns which regions the mouse is over.
     if (type->equalsLatin1("mouseMove") || type->equalsLatin1("rollOut")) return true;
     for (const Atom region : mirrorRegions->elements.view())
-        if (static_cast<TextLineMirrorRegionObject*>(region.object())->mirror->hasListenersFor(type, asker))
+        if (static_cast<TextLineMirrorRegionObject*>(region.object())->mirror->hasListenersFor(type, reader))
             return true;
     return false;
 }

@@ -15,7 +15,7 @@ class TextLineObject final : public DisplayObjectContainerObject {
     void setValidity(Validity value);  // frees what no longer holds
     uint64_t size() const override;
 
-    bool hasListenersFor(const String* type, Asker asker) override;
+    bool hasListenersFor(const String* type, Reader reader) override;
     void invokeListeners(EventObject& event) override;
 
     // --- Atoms (atoms.cpp)

@@ -71,7 +71,7 @@ bool browseForMovies(StandalonePlayer& asker) {
     dialog.button = "Open";
     dialog.folder = lastFolder;
     dialog.filters = {{"Movies", {".zmv"}}, {"All files", {".*"}}};
-    dialog.asker = host::Asker::kUser;
+    dialog.askedBy = host::AskedBy::kUser;
     bool opened = false;
     for (const std::string& path : host::runFileDialog(asker.window(), dialog)) {
         lastFolder = fs::path(path).parent_path();
@@ -122,7 +122,7 @@ void askForMovie(StandalonePlayer& player) {
     fields[0].label = "Movie file or address";
     while (!player.application().isQuitting()) {
         const int answer = host::runForm(player.window(), "Open Movie", fields,
-                                         {"Browse...", "Cancel", "Open"}, host::Asker::kUser);
+                                         {"Browse...", "Cancel", "Open"}, host::AskedBy::kUser);
         if (answer == kBrowse ? browseForMovies(player)
                               : answer != kOpen || openOrTell(player, addressTyped(fields[0].value))) {
             return;
@@ -134,7 +134,7 @@ void askForProjector(StandalonePlayer& player) {
     host::FileDialog dialog;
     dialog.kind = host::FileDialog::kSave;
     dialog.title = "Create Projector";
-    dialog.asker = host::Asker::kUser;
+    dialog.askedBy = host::AskedBy::kUser;
     dialog.folder = folderOfMovie(player);
     dialog.name = projectorPath(nameOfMovie(player));
     const std::vector<std::string> chosen = host::runFileDialog(player.window(), dialog);

@@ -84,7 +84,7 @@ std::unique_ptr<UrlRequest> requestOf(const TextField& field, const TextLink& li
     request->url.assign(link.url.c_str());
     request->target.assign(link.target.empty() ? "_self" : link.target.c_str());
     request->clip = field.displayObject->scopeTimeline();
-    request->securityContext = rightsOfField(field);
+    request->asker = rightsOfField(field);
     return request;
 }
 

@@ -146,7 +146,7 @@ bool findPath(Ork1NativeCall& call, Ork1Atom value, CharBuffer* path) {
 // Null: there is no such place.
 Request makeRequest(Ork1NativeCall& call, Ork1Atom target) {
     auto request = std::make_unique<UrlRequest>(&call.player);
-    request->securityContext = call.asker();
+    request->asker = call.asker();
     const ReadersRights rights(call);
     return findPath(call, target, &request->target) ? std::move(request) : nullptr;
 }

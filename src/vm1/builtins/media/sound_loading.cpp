@@ -90,7 +90,7 @@ void loadSound(const SoundCall& sound) {
     }
     auto request = std::make_unique<UrlRequest>(&player);
     request->url.assign(url.get());
-    request->securityContext = caller;
+    request->asker = caller;
     request->loadTarget = std::make_unique<SoundTarget>(player, *loaded);
     submitContentRequest(player, std::move(request), sound.state.checkPolicyFile);
 }

@@ -1,4 +1,4 @@
-#include "net/io/url_stream.h"
+#include "net/io/url_load.h"
 
 #include <algorithm>
 #include <cassert>
@@ -55,9 +55,9 @@ std::string serverOf(const Url& url) {
 
 // Around everything that calls the target. Its scripts may end this very load: the request stays until the
 // stack has left it, and so does the stream.
-class UrlStream::Working {
+class UrlLoad::Working {
   public:
-    explicit Working(UrlStream& stream) : stream_(stream) {
+    explicit Working(UrlLoad& stream) : stream_(stream) {
         ++stream.working_;
         stream.done = false;
     }
@@ -68,19 +68,19 @@ class UrlStream::Working {
     }
 
   private:
-    UrlStream& stream_;
+    UrlLoad& stream_;
 };
 
 // The stream may be gone when the answer comes.
-class UrlStream::Check final : public LoadRequest {
+class UrlLoad::Check final : public LoadRequest {
   public:
-    explicit Check(UrlStream& stream)
+    explicit Check(UrlLoad& stream)
         : LoadRequest(*stream.owner, *stream.asker(), stream.target().url.text.text()), id_(stream.id) {}
 
     void onResolved(bool isAllowed) override {
         RegisteredStream* found = player.globals->streams.find(id_);
         if (!found) return;
-        UrlStream& stream = *found->asUrlStream();
+        UrlLoad& stream = *found->asUrlLoad();
         Working working(stream);
         stream.waiting_ = false;
         stream.permitted_ = targetAddress;
@@ -95,7 +95,7 @@ class UrlStream::Check final : public LoadRequest {
 
 // --- Beginning and end
 
-UrlStream::UrlStream(Player& player, std::unique_ptr<UrlRequest> request)
+UrlLoad::UrlLoad(Player& player, std::unique_ptr<UrlRequest> request)
     : RegisteredStream(player.globals->streams, &player), request_(std::move(request)) {
     target().url = player.resolveMovieUrl(request_->url.text());
     user_ = takeUser(target().url);
@@ -103,30 +103,30 @@ UrlStream::UrlStream(Player& player, std::unique_ptr<UrlRequest> request)
     setMovie(target().movie);
 }
 
-UrlStream::~UrlStream() = default;
+UrlLoad::~UrlLoad() = default;
 
-void UrlStream::start(Player& player, std::unique_ptr<UrlRequest> request) {
-    auto& stream = *new UrlStream(player, std::move(request));
+void UrlLoad::start(Player& player, std::unique_ptr<UrlRequest> request) {
+    auto& stream = *new UrlLoad(player, std::move(request));
     Working working(stream);
     if (!stream.target().readsData || !stream.asker()) return stream.askToSend();
-    stream.askThen(std::make_unique<Check>(stream), &UrlStream::askToSend, &UrlStream::refuse);
+    stream.askThen(std::make_unique<Check>(stream), &UrlLoad::askToSend, &UrlLoad::refuse);
 }
 
-void UrlStream::askToSend() {
+void UrlLoad::askToSend() {
     if (!asker() || !sendsMoreThanForms()) return open();
     auto check = std::make_unique<Check>(*this);
     askForWhatIsSent(*check, *request_);
-    askThen(std::move(check), &UrlStream::open, &UrlStream::refuseHeaders);
+    askThen(std::move(check), &UrlLoad::open, &UrlLoad::refuseHeaders);
 }
 
-void UrlStream::askThen(std::unique_ptr<Check> check, Step allowed, Step refused) {
+void UrlLoad::askThen(std::unique_ptr<Check> check, Step allowed, Step refused) {
     check->allowed = allowed;
     check->refused = refused;
     waiting_ = true;
     checkLoadRequest(std::move(check));
 }
 
-void UrlStream::open() {
+void UrlLoad::open() {
     // A load into level 0 resets the player, which ends all loads but this one and forgets who may log in.
     user_ = userHere();
     opening_ = true;
@@ -137,7 +137,7 @@ void UrlStream::open() {
     target().url.scheme == Url::kLocal ? readFile() : send();
 }
 
-void UrlStream::stop() {
+void UrlLoad::stop() {
     if (opening_) return;
     Working working(*this);
     closed = true;
@@ -145,7 +145,7 @@ void UrlStream::stop() {
 }
 
 // A script may have sent its last words just before.
-void UrlStream::abandon() {
+void UrlLoad::abandon() {
     if (closed) return;
     if (target().movie) target().onMovieGone();
     if (!source_ || !tellsServer() || !source_->goOnAlone()) return stop();
@@ -153,22 +153,22 @@ void UrlStream::abandon() {
     closed = true;
 }
 
-void UrlStream::shutdown() {
+void UrlLoad::shutdown() {
     source_.reset();
     done = true;
 }
 
-void UrlStream::refuse() {
+void UrlLoad::refuse() {
     stop();
     target().onRefused(LoadTarget::kByPolicy);
 }
 
-void UrlStream::refuseHeaders() {
+void UrlLoad::refuseHeaders() {
     stop();
     target().onRefused(LoadTarget::kOfHeaders);
 }
 
-void UrlStream::finish(bool success) {
+void UrlLoad::finish(bool success) {
     if (closed) return;
     const bool isOfPlayer = asker() == owner->securityManager->builtinContext();  // which expects it
     if (!success && !isOfPlayer) {
@@ -179,7 +179,7 @@ void UrlStream::finish(bool success) {
     target().onEnd(success);
 }
 
-void UrlStream::poll() {
+void UrlLoad::poll() {
     if (working_ || !source_) return;
     const Working working(*this);
     const std::shared_ptr<Source> source = source_;  // what it hands on may end the load
@@ -193,7 +193,7 @@ static bool hasEnough(const LoadTarget& target) {
 }
 
 // False: the load is over.
-bool UrlStream::deliver(const uint8_t* data, uint32_t count) {
+bool UrlLoad::deliver(const uint8_t* data, uint32_t count) {
     assert(script_thread::isCurrent() && !owner->scriptRun.scriptDepth);
     if (!closed && (owner->playback.badContent || !target().onProgress(data, count))) stop();
     if (!closed && hasEnough(target())) finish(target().statusCode < 400);
@@ -237,7 +237,7 @@ std::function<std::unique_ptr<PlatformFileStream>()> localFileOpener(Player& pla
     };
 }
 
-void UrlStream::readFile() {
+void UrlLoad::readFile() {
     FileJob::Open open = localFileOpener(*owner, target().url, asker());
     if (!request_->file.empty()) {
         open = [&files = owner->globals->files(), path = PlatformPath(request_->file.c_str())] {
@@ -250,7 +250,7 @@ void UrlStream::readFile() {
 }
 
 // False: the load is over.
-bool UrlStream::takeFileSize(int64_t size) {
+bool UrlLoad::takeFileSize(int64_t size) {
     if (std::exchange(hasResponse_, true)) return true;
     target().onResponse();
     if (!closed && size) target().onContentLength(size);
@@ -258,33 +258,33 @@ bool UrlStream::takeFileSize(int64_t size) {
 }
 
 // The movie stands still for one that it has asked for before.
-bool UrlStream::isBehindFile() const {
+bool UrlLoad::isBehindFile() const {
     return owner->lifetime.awaitedFiles.countBefore(id) > 0;
 }
 
 // --- The network
 
-bool UrlStream::hasBody() const {
+bool UrlLoad::hasBody() const {
     if (request_->longBody) return true;
     return request_->postData && (request_->postLength || request_->sendsMessages);
 }
 
-bool UrlStream::sendsMoreThanForms() const {
+bool UrlLoad::sendsMoreThanForms() const {
     return hasBody() && needsServersPermission(*request_);
 }
 
 // What else is asked for is of no use once nobody waits for it; nor is a part of a long body.
-bool UrlStream::tellsServer() const {
+bool UrlLoad::tellsServer() const {
     return !request_->longBody && (hasBody() || std::strchr(target().url.text.text(), '?'));
 }
 
-std::string UrlStream::userHere() const {
+std::string UrlLoad::userHere() const {
     const char* const url = target().url.text.text();
     const bool isOwn = asker() && sameDomain(asker()->url().text.text(), url, true);
     return user_.empty() && isOwn ? owner->securityManager->sites.userAt(serverOf(target().url)) : user_;
 }
 
-void UrlStream::send() {
+void UrlLoad::send() {
     const Url& url = target().url;
     UrlParts parts;
     const bool isSplit = url.scheme == Url::kBareAddress ? splitBareAddress(url.text.text(), parts)
@@ -306,12 +306,12 @@ void UrlStream::send() {
 }
 
 // For a site outside of the user's network.
-bool UrlStream::importsFromAfar() const {
+bool UrlLoad::importsFromAfar() const {
     const KnownSites& sites = owner->securityManager->sites;
     return target().isImport() && sites.nearbyAddressOf(asker()->url().host.text()).kind == IpAddress::kNone;
 }
 
-std::function<bool(const IpAddress&)> UrlStream::reachable() const {
+std::function<bool(const IpAddress&)> UrlLoad::reachable() const {
     const Url& url = target().url;
     const bool maySeeAll =
         !asker() || asker()->isTrusted() || asker()->sandboxType() == DomainRecord::kLocalTrusted;
@@ -325,7 +325,7 @@ std::function<bool(const IpAddress&)> UrlStream::reachable() const {
 }
 
 // It also serves a request that goes on without its player, and so takes along what it needs to know.
-std::function<bool(const std::string&)> UrlStream::addressCheck() {
+std::function<bool(const std::string&)> UrlLoad::addressCheck() {
     return [this, isReachable = reachable()](const std::string& text) {
         IpAddress address;
         address.parse(text, false);
@@ -337,7 +337,7 @@ std::function<bool(const std::string&)> UrlStream::addressCheck() {
 
 // Without one the name of a site may have led to a machine nearby, which has its own policy unless it is one
 // of the site's.
-void UrlStream::endAnswer(bool isWhole) {
+void UrlLoad::endAnswer(bool isWhole) {
     if (hasResponse_) return finish(isWhole && target().statusCode < 400);
     if (!isElsewhere_) return fail();
     if (owner->securityManager->sites.isLearning(target().url.host.text())) return;
@@ -351,20 +351,20 @@ void UrlStream::endAnswer(bool isWhole) {
     check->targetAddress = target().peerAddress;
     // Where a redirect leads is not the movie's to know.
     const bool mayTell = target().kind == NavigationKind::kData && !redirects_;
-    askThen(std::move(check), &UrlStream::send, mayTell ? &UrlStream::refuse : &UrlStream::fail);
+    askThen(std::move(check), &UrlLoad::send, mayTell ? &UrlLoad::refuse : &UrlLoad::fail);
 }
 
-void UrlStream::takeResponse(int status, HttpHeaderBlock headers) {
+void UrlLoad::takeResponse(int status, HttpHeaderBlock headers) {
     if (isRedirect(status) && !request_->longBody) return redirect(status, headers.getValue("Location"));
     response_ = {status, std::move(headers)};
     if (!redirects_ || !target().readsData || !asker()) return acceptResponse();
     auto check = std::make_unique<Check>(*this);
     check->quiet = true;
     if (isNearby(target().peerAddress)) check->targetAddress = target().peerAddress;
-    askThen(std::move(check), &UrlStream::acceptResponse, &UrlStream::fail);
+    askThen(std::move(check), &UrlLoad::acceptResponse, &UrlLoad::fail);
 }
 
-void UrlStream::redirect(int status, const std::string& location) {
+void UrlLoad::redirect(int status, const std::string& location) {
     constexpr int kMostRedirects = 20;
     source_.reset();
     Url next;
@@ -392,10 +392,10 @@ void UrlStream::redirect(int status, const std::string& location) {
     auto check = std::make_unique<Check>(*this);
     check->quiet = true;
     askForWhatIsSent(*check, *request_);
-    askThen(std::move(check), &UrlStream::send, &UrlStream::fail);
+    askThen(std::move(check), &UrlLoad::send, &UrlLoad::fail);
 }
 
-void UrlStream::acceptResponse() {
+void UrlLoad::acceptResponse() {
     hasResponse_ = true;
     LoadTarget& target = this->target();
     target.statusCode = response_.status;

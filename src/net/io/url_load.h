@@ -20,11 +20,11 @@ class PlatformFileStream;
 // the target before the movie's right to read it from the final URL is settled. That right is the site's to
 // give, so it does not hold for what answers to its name in the user's own network (known_sites.h). The
 // registry deletes the stream.
-class UrlStream final : public RegisteredStream {
+class UrlLoad final : public RegisteredStream {
   public:
     static void start(Player& player, std::unique_ptr<UrlRequest> request);
 
-    UrlStream* asUrlStream() override { return this; }
+    UrlLoad* asUrlLoad() override { return this; }
     void poll() override;
     void shutdown() override;
     void abandon() override;
@@ -35,13 +35,13 @@ class UrlStream final : public RegisteredStream {
     class Source;
     class FileSource;
     class HttpSource;
-    using Step = void (UrlStream::*)();
+    using Step = void (UrlLoad::*)();
 
-    UrlStream(Player& player, std::unique_ptr<UrlRequest> request);
-    ~UrlStream() override;
+    UrlLoad(Player& player, std::unique_ptr<UrlRequest> request);
+    ~UrlLoad() override;
 
     LoadTarget& target() const { return *request_->loadTarget; }
-    SecurityContext* asker() const { return request_->securityContext; }
+    SecurityContext* asker() const { return request_->asker; }
     bool hasBody() const;
     bool sendsMoreThanForms() const;
     bool tellsServer() const;

@@ -1,4 +1,4 @@
-#include "media/pipeline/mp4_player.h"
+#include "media/pipeline/media_file_player.h"
 
 #include <cassert>
 #include <chrono>
@@ -18,17 +18,18 @@ constexpr std::chrono::milliseconds kPatience{250};  // a disk at work has answe
 
 }  // namespace
 
-Mp4Player::Mp4Player(Container::Options options) : options_(options) {}
+MediaFilePlayer::MediaFilePlayer(Container::Options options) : options_(options) {}
 
 // Its thread shares it, but ends with the owner's last pointer.
-std::shared_ptr<Mp4Player> Mp4Player::make(Container::Options options) {
-    std::shared_ptr<Mp4Player> shared(new Mp4Player(options));
-    Mp4Player* const player = shared.get();
-    return {player,
-            [shared = std::move(shared)](Mp4Player*) mutable { std::exchange(shared, nullptr)->end(); }};
+std::shared_ptr<MediaFilePlayer> MediaFilePlayer::make(Container::Options options) {
+    std::shared_ptr<MediaFilePlayer> shared(new MediaFilePlayer(options));
+    MediaFilePlayer* const player = shared.get();
+    return {player, [shared = std::move(shared)](MediaFilePlayer*) mutable {
+                std::exchange(shared, nullptr)->end();
+            }};
 }
 
-void Mp4Player::end() {
+void MediaFilePlayer::end() {
     Lock lock(lock_);
     shutDown_ = true;
     wake_.notify_one();
@@ -37,7 +38,7 @@ void Mp4Player::end() {
 
 // --- The bytes
 
-void Mp4Player::startThread(Open open) {
+void MediaFilePlayer::startThread(Open open) {
     const Lock lock(lock_);
     const bool opensFile = open != nullptr;
     std::thread thread = tryThread(PlainAccount::sharing(
@@ -47,25 +48,25 @@ void Mp4Player::startThread(Open open) {
     hasThread_ ? thread.detach() : fail(kFailed);
 }
 
-void Mp4Player::fail(Status status) {
+void MediaFilePlayer::fail(Status status) {
     report(status);
     hasFailed_ = true;
 }
 
-void Mp4Player::noteArrival() {
+void MediaFilePlayer::noteArrival() {
     const Lock lock(lock_);
     ++changes_;
     if (std::exchange(lacksBytes_, false)) wake_.notify_one();
 }
 
-void Mp4Player::openFile(Open open) {
+void MediaFilePlayer::openFile(Open open) {
     assert(script_thread::isCurrent());
     startThread(std::move(open));
     Lock lock(lock_);
     news_.wait_for(lock, kPatience, [this] { return !isOpening_; });
 }
 
-void Mp4Player::beginDownload(FileSystem& files, bool preferTempFile, uint64_t declaredLength) {
+void MediaFilePlayer::beginDownload(FileSystem& files, bool preferTempFile, uint64_t declaredLength) {
     assert(script_thread::isCurrent());
     constexpr uint64_t kMostInMemory = 1 << 30;
     const bool isLarge = declaredLength > kMostInMemory && declaredLength != Mp4DataSource::kUnknownLength;
@@ -79,7 +80,7 @@ void Mp4Player::beginDownload(FileSystem& files, bool preferTempFile, uint64_t d
     startThread(nullptr);
 }
 
-bool Mp4Player::addDownloaded(std::span<const uint8_t> data) {
+bool MediaFilePlayer::addDownloaded(std::span<const uint8_t> data) {
     assert(script_thread::isCurrent());
     const bool isStored = source_->append(data);
     if (!isStored) {
@@ -91,7 +92,7 @@ bool Mp4Player::addDownloaded(std::span<const uint8_t> data) {
     return isStored;
 }
 
-void Mp4Player::endDownload() {
+void MediaFilePlayer::endDownload() {
     assert(script_thread::isCurrent());
     if (!source_) {
         const Lock lock(lock_);
@@ -101,19 +102,19 @@ void Mp4Player::endDownload() {
     noteArrival();
 }
 
-uint64_t Mp4Player::bytesLoaded() const {
+uint64_t MediaFilePlayer::bytesLoaded() const {
     const Lock lock(lock_);
     return source_ ? source_->size() : 0;
 }
 
-uint64_t Mp4Player::bytesTotal() const {
+uint64_t MediaFilePlayer::bytesTotal() const {
     const Lock lock(lock_);
     return source_ && source_->totalLength() != Mp4DataSource::kUnknownLength ? source_->totalLength() : 0;
 }
 
 // --- The stream's side
 
-void Mp4Player::seek(int32_t timeMs) {
+void MediaFilePlayer::seek(int32_t timeMs) {
     assert(script_thread::isCurrent());
     const Lock lock(lock_);
     ring_.clear();
@@ -127,7 +128,7 @@ void Mp4Player::seek(int32_t timeMs) {
     wake_.notify_one();
 }
 
-void Mp4Player::pollStatus(Stream& stream) {
+void MediaFilePlayer::pollStatus(Stream& stream) {
     assert(script_thread::isCurrent());
     static constexpr const char* kCodes[kStatusCount] = {"NetStream.Play.Start",
                                                          "NetStream.Play.StreamNotFound",
@@ -159,19 +160,19 @@ void Mp4Player::pollStatus(Stream& stream) {
     statuses_ = 0;
 }
 
-bool Mp4Player::isReading() const {
+bool MediaFilePlayer::isReading() const {
     const Lock lock(lock_);
     return isOpening_ || (hasWork() && (ring_.size() < kRingSize / 2 || isAtNewPlace_));
 }
 
 // --- The thread
 
-bool Mp4Player::hasWork() const {
+bool MediaFilePlayer::hasWork() const {
     const bool hasRoom = (ring_.size() < kRingSize || isAtNewPlace_) && ringBytes_ < kRingBytes;
     return source_ && !hasFailed_ && !lacksBytes_ && !hasEnded_ && hasRoom;
 }
 
-void Mp4Player::openSource(Lock& lock, const Open& open) {
+void MediaFilePlayer::openSource(Lock& lock, const Open& open) {
     lock.unlock();
     std::unique_ptr<PlatformFileStream> file = open();
     std::unique_ptr<Mp4DataSource> source(file ? new Mp4FileSource(std::move(file)) : nullptr);
@@ -183,7 +184,7 @@ void Mp4Player::openSource(Lock& lock, const Open& open) {
     news_.notify_one();
 }
 
-void Mp4Player::threadMain(const Open& open) {
+void MediaFilePlayer::threadMain(const Open& open) {
     Lock lock(lock_);
     if (open) openSource(lock, open);
     for (;;) {
@@ -199,7 +200,7 @@ void Mp4Player::threadMain(const Open& open) {
     news_.notify_one();
 }
 
-bool Mp4Player::openContainer(Lock& lock) {
+bool MediaFilePlayer::openContainer(Lock& lock) {
     Container::Opening opening;
     lock.unlock();
     container_ = Container::open(*source_, options_, opening);
@@ -211,7 +212,7 @@ bool Mp4Player::openContainer(Lock& lock) {
     return opening != Container::Opening::kNeedsData;
 }
 
-bool Mp4Player::performSeek(Lock& lock) {
+bool MediaFilePlayer::performSeek(Lock& lock) {
     using enum Container::Seeking;
     const uint32_t seeks = seeks_;
     const int32_t time = *seekTime_;
@@ -228,7 +229,7 @@ bool Mp4Player::performSeek(Lock& lock) {
     return true;
 }
 
-bool Mp4Player::produce(Lock& lock) {
+bool MediaFilePlayer::produce(Lock& lock) {
     const uint32_t seeks = seeks_;
     MediaMessage message;
     lock.unlock();

@@ -17,7 +17,7 @@ class PlatformFileStream;
 // into a ring of messages, and sleeps while that is full or the bytes have not arrived; so no frame of the
 // movie waits for the disk. A disk may hang, as a share whose server has gone does: then the thread keeps the
 // player's memory after its owner has let go. All calls come from the script thread.
-class Mp4Player : public std::enable_shared_from_this<Mp4Player> {
+class MediaFilePlayer : public std::enable_shared_from_this<MediaFilePlayer> {
   public:
     class Stream {
       public:
@@ -34,7 +34,7 @@ class Mp4Player : public std::enable_shared_from_this<Mp4Player> {
 
     using Open = std::function<std::unique_ptr<PlatformFileStream>()>;
 
-    static std::shared_ptr<Mp4Player> make(Container::Options options);
+    static std::shared_ptr<MediaFilePlayer> make(Container::Options options);
 
     // --- Where the bytes come from: a file, or a download
     void openFile(Open open);  // runs on the thread. Null: there is no such file
@@ -64,7 +64,7 @@ class Mp4Player : public std::enable_shared_from_this<Mp4Player> {
         kStatusCount
     };
 
-    explicit Mp4Player(Container::Options options);
+    explicit MediaFilePlayer(Container::Options options);
     void end();
     void startThread(Open open);
     void report(Status status) { statuses_ |= 1 << status; }

@@ -1,4 +1,4 @@
-#include "player/movie/moving.h"
+#include "player/movie/moving_timeline.h"
 
 #include "display/display_object.h"
 #include "player/movie/timeline_thread.h"
