@@ -240,13 +240,16 @@ static void markMaskedOutside(DisplayObject& child) {
     }
 }
 
+void announceRemoval(DisplayObject& child) {
+    if (!child.ork2Object()) return;
+    child.flags |= DisplayObject::kRemovalByScript;
+    api_calls::removedFromParent(child);
+    child.flags &= ~DisplayObject::kRemovalByScript;
+}
+
 void DisplayObject::removeChild(DisplayObject* child, bool dispatchEvents) {
     if (!child || child->parent != this) return;
-    if (dispatchEvents && child->ork2Object()) {
-        child->flags |= kRemovalByScript;
-        api_calls::removedFromParent(*child);
-        child->flags &= ~kRemovalByScript;
-    }
+    if (dispatchEvents) announceRemoval(*child);
     if (child->parent != this) return;
     DisplayList& list = player().displayList;
     const bool hadFocus = list.hideFocusIn(*child);

@@ -13,3 +13,6 @@ void removeFromChildIndex(DisplayObject& child);
 // Before it is unlinked. A mask covers the siblings up to the first that lies too high: what a script has put
 // behind that one comes under the mask when it goes.
 void invalidateBehind(DisplayObject& child);
+
+// Tells a script's object that a script takes it out. None can do so again meanwhile.
+void announceRemoval(DisplayObject& child);

@@ -286,6 +286,22 @@ stop();
     EXPECT_TRUE(isRed(60));
 }
 
+TEST_F(ScriptedRepainting, leavesAButtonAloneThatGetsTheStateItHas) {
+    play(R"(
+var up:Sprite = box(20), button:SimpleButton = new SimpleButton(up, up, up, up);
+addChild(button);
+#frame
+button.upState = up;
+#frame
+button.upState = box(30);
+stop();
+)");
+    enter(1);
+    EXPECT_TRUE(player->shown.empty());
+    enter(2);
+    EXPECT_TRUE(isRed(25));
+}
+
 // On no stage it stands at the corner of this one, and its picture is not kept up to date.
 TEST_F(ScriptedRepainting, followsAMaskThatLeavesTheStage) {
     play(R"(

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 
+#include "api/display/construction.h"
 #include "api/display/script_objects.h"
 #include "api/display/simple_button.natives.h"
 #include "api/display/sprite.natives.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "display/button_records.h"
+#include "display/child_list.h"
 #include "display/display_list.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -101,12 +103,18 @@ void SimpleButtonObject::showState(ButtonState state) {
     if (!nativeObject) return;
     enterScripts(PlayerVmCore::of(core()), nullptr, nullptr, [&] {
         DisplayObject* shown = nativeObject->firstChild;
-        if (shown && !shown->hasFlag(DisplayObject::kRemovalByScript)) nativeObject->removeChild(shown, true);
-        // A listener may have set a state, and so have shown it.
-        if (nativeObject && nativeObject->firstChild && nativeObject->firstChild != shown) return;
+        const bool leaves = shown && !shown->hasFlag(DisplayObject::kRemovalByScript);
+        if (leaves) announceRemoval(*shown);
+        if (!nativeObject) return;
         DisplayObjectObject* object = this->*fieldOf(state);
+        // What comes back at once stays in place, and so is not drawn anew.
+        const bool stays = leaves && object && object->nativeObject == shown &&
+                           nativeObject->firstChild == shown && !shown->nextSibling;
+        if (leaves && !stays) nativeObject->removeChild(shown, false);
+        // A listener may have set a state, and so have shown it.
+        if (nativeObject->firstChild && nativeObject->firstChild != shown) return;
         if (!object) return;
-        addChildAt(object);
+        stays ? announceAdded(*shown) : addChildAt(object);
         if (auto* container = DisplayObjectContainerObject::of(object->nativeObject))
             container->restartMovieClips();
     });
