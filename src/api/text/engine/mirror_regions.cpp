@@ -114,22 +114,15 @@ class RegionBuilder {
         region->bounds = bounds;
         region->previousRegion = last && last->element == &element ? last : lastOnPreviousLine(element);
         if (region->previousRegion) region->previousRegion->nextRegion = region;
-        if (!line_.mirrorRegions)
-            line_.mirrorRegions =
-                ObjectVectorObject::make(top, top.playerClass(TextLineMirrorRegionNatives::kClass));
-        line_.mirrorRegions->elements.push(region->atom());
+        line_.mirrorRegions.add(region);
         return region;
     }
 
     Region* lastOnPreviousLine(const ContentElementObject& element) const {
         const TextLineObject* const previous = line_.previousLine;
-        if (!previous || !previous->mirrorRegions || previous->validity != TextLineObject::Validity::kValid)
-            return nullptr;
-        const auto regions = previous->mirrorRegions->elements.view();
-        for (size_t i = regions.size(); i-- > 0;) {
-            auto* const region = static_cast<Region*>(regions[i].object());
-            if (region->element == &element) return region;
-        }
+        if (!previous || previous->validity != TextLineObject::Validity::kValid) return nullptr;
+        for (uint32_t i = previous->mirrorRegions.size(); i-- > 0;)
+            if (previous->mirrorRegions[i]->element == &element) return previous->mirrorRegions[i];
         return nullptr;
     }
 
@@ -174,7 +167,7 @@ bool isInside(const Region& region, PointValue at) {
 void addMirrorRegions(TextLineObject& line) {
     RegionBuilder(line).walk(*line.textBlock->content, 0, nullptr);
     line.flushAtoms();
-    if (!line.mirrorRegions) return;
+    if (line.mirrorRegions.empty()) return;
     // The line itself needs these, also where no script listens for them.
     PlayerVmCore& core = PlayerVmCore::of(line.core());
     startListening(line, core.name<"mouseMove">(), false);
@@ -183,7 +176,7 @@ void addMirrorRegions(TextLineObject& line) {
 
 // Listeners may do anything to the line, so the lists are complete before the first one runs.
 void routeToMirrors(TextLineObject& line, EventObject& event) {
-    if (!line.mirrorRegions || line.validity != TextLineObject::Validity::kValid) return;
+    if (line.mirrorRegions.empty() || line.validity != TextLineObject::Validity::kValid) return;
     Regions hearing(line.gc()), entered(line.gc()), left(line.gc());
     const auto* const mouse = dynamic_cast<const MouseEventObject*>(&event);
     const bool isMove = event.type->equalsLatin1("mouseMove"),
@@ -192,15 +185,14 @@ void routeToMirrors(TextLineObject& line, EventObject& event) {
         if (mouse && event.type->equalsLatin1(own)) return;
     if (isRollOut && event.target != &line) return;
     const PointValue at = mouse ? placeOnLine(line, *mouse) : PointValue();
-    for (const Atom entry : line.mirrorRegions->elements.view()) {
-        auto& region = static_cast<Region&>(*entry.object());
-        const bool hit = !mouse || (!isRollOut && isInside(region, at));
-        if (hit) hearing.add(&region);
-        if (!mouse || (!isMove && !isRollOut) || hit == region.pointerOver) continue;
-        keep(hit ? entered : left, region, hit);
+    for (Region* region : line.mirrorRegions) {
+        const bool hit = !mouse || (!isRollOut && isInside(*region, at));
+        if (hit) hearing.add(region);
+        if (!mouse || (!isMove && !isRollOut) || hit == region->pointerOver) continue;
+        keep(hit ? entered : left, *region, hit);
     }
     for (Region* region : hearing) {
-        region->mirror->invokeListeners(event);
+        region->mirror->EventDispatcherObject::invokeListeners(event);
         if (event.immediatePropagationStopped) break;
     }
     if (!mouse) return;

@@ -1,5 +1,7 @@
 #include "api/text/engine/text_line.h"
 
+#include <algorithm>
+
 #include "api/text/engine/mirror_regions.h"
 #include "api/text/engine/text_line.natives.h"
 #include "text/layout/dump.h"
@@ -16,7 +18,7 @@ static constexpr Choice<Validity> kValidities[] = {{"valid", Validity::kValid},
                                                    {"static", Validity::kStatic}};
 
 TextLineObject::TextLineObject(VTable* vtable, ScriptObject* prototype)
-    : DisplayObjectContainerObject(vtable, prototype) {
+    : DisplayObjectContainerObject(vtable, prototype), mirrorRegions(gc()) {
     PlayerToplevel::of(this).requireInternalConstruction(traits());
 }
 
@@ -38,13 +40,13 @@ uint64_t TextLineObject::size() const {
 
 bool TextLineObject::hasListenersFor(const String* type, Reader reader) {
     if (DisplayObjectContainerObject::hasListenersFor(type, reader)) return true;
-    if (!mirrorRegions) return false;
+    if (mirrorRegions.empty()) return false;
     // By these two the line learns which regions the mouse is over.
     if (type->equalsLatin1("mouseMove") || type->equalsLatin1("rollOut")) return true;
-    for (const Atom region : mirrorRegions->elements.view())
-        if (static_cast<TextLineMirrorRegionObject*>(region.object())->mirror->hasListenersFor(type, reader))
-            return true;
-    return false;
+    // A mirror may be a line, even this one: its own mirrors hear nothing.
+    return std::ranges::any_of(mirrorRegions, [&](const TextLineMirrorRegionObject* region) {
+        return region->mirror->EventDispatcherObject::hasListenersFor(type, reader);
+    });
 }
 
 void TextLineObject::invokeListeners(EventObject& event) {
@@ -130,8 +132,12 @@ String* TextLineNatives::dump(NativeCall& call, TextLineObject* self) {
     return call.core.newString(*text);
 }
 
-ObjectVectorObject* TextLineNatives::get_mirrorRegions(NativeCall&, TextLineObject* self) {
-    return self->mirrorRegions;
+ObjectVectorObject* TextLineNatives::get_mirrorRegions(NativeCall& call, TextLineObject* self) {
+    if (self->mirrorRegions.empty()) return nullptr;
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    auto* const copy = ObjectVectorObject::make(top, top.playerClass(TextLineMirrorRegionNatives::kClass));
+    for (const TextLineMirrorRegionObject* region : self->mirrorRegions) copy->elements.push(region->atom());
+    return copy;
 }
 
 }  // namespace ork2

@@ -6,6 +6,8 @@
 
 namespace ork2 {
 
+class TextLineMirrorRegionObject;
+
 class TextLineObject final : public DisplayObjectContainerObject {
   public:
     using Validity = LineValidity;
@@ -43,8 +45,8 @@ class TextLineObject final : public DisplayObjectContainerObject {
     Member<TextBlockObject> textBlock;  // null for a static or released line
     Member<LineLayoutContext> context;  // null for a static line
     Member<TextLineObject> previousLine, nextLine;
-    Member<ObjectVectorObject> mirrorRegions;  // null: there are none
-    layout::Line line{};                       // in the context's run
+    CollectedList<Member<TextLineMirrorRegionObject>> mirrorRegions;
+    layout::Line line{};  // in the context's run
     fonts::Rotation lineRotation = fonts::Rotation::kNone;
     int32_t textBlockBeginIndex = 0, rawTextLength = 0;
     double specifiedWidth = 0, lineOffset = 0;
