@@ -136,7 +136,10 @@ Atom memberOfClient(PlayerToplevel& toplevel, Atom client, std::string_view name
 }
 
 CodeContext* contextForClient(Atom client) {
-    return contextWithTaker && client.isObject() ? contextWithTaker(client.object()->toplevel()) : nullptr;
+    if (!contextWithTaker || !client.isObject()) return nullptr;
+    const PlayerToplevel& owner = PlayerToplevel::of(client.object());
+    const auto* const both = static_cast<const PlayerCodeContext*>(contextWithTaker(owner));
+    return both ? &owner.codeContext().withRights(*both->securityContext) : nullptr;
 }
 
 // A call that cannot be read, or that the client has no method for, is dropped.

@@ -45,8 +45,8 @@ class NetConnectionObject final : public NetEndpointObject {
 // What an object's `client` has by this name; undefined also where a class that is not dynamic lacks it.
 Atom memberOfClient(PlayerToplevel& toplevel, Atom client, std::string_view name);
 
-// Around calls of a client by names that the other side has chosen: a section's that listens for its page
-// gets no rights of the page's by that. Null where it is of the same site.
+// Around calls of a client by names that the other side has chosen. Whoever has connected gets the answer, so
+// they act for its movie, but only with what is open to the client's, too. Null where both are of one site.
 CodeContext* contextForClient(Atom client);
 
 // Null: nobody waits.

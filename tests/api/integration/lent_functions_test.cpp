@@ -256,6 +256,22 @@ TEST_F(LentFunctions, AreTheSameForAllMoviesOfASite) {
     }
 }
 
+// Whoever has connected gets the answer, whosever object is the client.
+TEST_F(LentFunctions, KnowNoClassesOfThePageWhoseObjectIsTheClient) {
+    serve("b/guest.zmv", od3(R"(
+        package { public class Own { trace("own"); } }
+        var found:Array = stage.getObjectsUnderPoint(new Point()), own:LocalConnection = new LocalConnection();
+        found.find = getDefinitionByName;
+        own.client = found;
+        own.addEventListener("asyncError", function(e:AsyncErrorEvent):void { trace(e.error.errorID); });
+        own.connect("_guest");
+        for each (var name:String in ["Own", "Kept"]) own.send("_guest", "find", name);)"));
+    EXPECT_EQ(playOd3(R"(
+        package { public class Kept { trace("taken"); } }
+        load("$b/guest.zmv", function(loader:Loader):void { steps.push(function():void { setTimeout(next, 200); }); });)"),
+              "own\n2131\n");
+}
+
 TEST_F(LentFunctions, EndTheTimersThatTheyHaveBegun) {
     serve("b/section.zmv", od3(R"(
         var ticks:int = 0, timer:uint, page:Object = parent.parent;
