@@ -48,13 +48,14 @@ bool SecurityManager::liesNoHigher(const SecurityContext& owner, const SecurityC
                                  : depthOf(caller) <= depthOf(owner);
 }
 
+// A movie counts for as long as anything of it is left.
 SecurityContext* SecurityManager::openMovieOf(const DomainRecord& site, SecurityContext& caller) const {
     const QuietCheck quiet(player);
-    const auto found = std::ranges::find_if(player.loadedMovies, [&](const MovieThread* movie) {
-        SecurityContext* const context = movie->securityContext;
-        return context && !context->dataOnly && context->domainRecord() == &site && caller.canAccess(context);
+    const auto found = std::ranges::find_if(contexts_, [&](SecurityContext* context) {
+        return context->domainRecord() == &site && !context->dataOnly && !context->isClone &&
+               caller.canAccess(context);
     });
-    return found == player.loadedMovies.end() ? nullptr : (*found)->securityContext.get();
+    return found == contexts_.end() ? nullptr : *found;
 }
 
 SecurityContext* SecurityManager::contextForWork(SecurityContext& owner, SecurityContext& caller) {

@@ -76,4 +76,43 @@ TEST_F(Sections, ReadTheirTextsAndWhatTheyHaveSaved) {
     }
 }
 
+// For minutes: it is collected meanwhile.
+TEST_F(Sections, LeaveThingsWithTheirPageThatWorkOnWhenTheyHaveGone) {
+    for (const auto& [version, sectionVersion] : {std::pair{6, 6}, {6, 8}, {7, 7}, {8, 6}, {8, 8}, {10, 9}}) {
+        serve("b/section.zmv", movie(R"(
+            System.security.allowDomain("a.localhost");
+            var left = {date: new Date(12345), list: [3, 1, 2], tree: new XML("<a><b/></a>"), form: new LoadVars(),
+                        twice: function(n) { return 2 * n; }};)",
+                                     sectionVersion));
+        play(R"(
+            var left;
+            then(function() {
+                createEmptyMovieClip("section", 1).loadMovie("$b/section.zmv");
+                onEnterFrame = function() {
+                    if (!section.left) return;
+                    delete onEnterFrame;
+                    left = section.left;
+                    section.unloadMovie();
+                    next();
+                };
+            });
+            function look() {
+                left.list.sort();
+                left.list.push(4);
+                left.form.decode("x=1");
+                trace([left.date.getTime(), left.list.join(""), left.tree.firstChild.firstChild.nodeName, left.form.x,
+                       left.twice(4), left.date.getTimezoneOffset() == new Date(12345).getTimezoneOffset()]);
+                left.list.pop();
+            }
+            onMouseDown = look;)",
+             version);
+        for (int i = 0; i < 3; ++i) {
+            trace.clear();
+            click();
+            EXPECT_EQ(trace, "12345,1234,b,1,8,true\n") << version << " " << sectionVersion << " " << i;
+            for (int j = 0; j < 3; ++j) player->gc->collect();
+        }
+    }
+}
+
 }  // namespace
