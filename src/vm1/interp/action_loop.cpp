@@ -14,7 +14,7 @@
 #include "player/core/script_run.h"
 #include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
-#include "security/scoped_context.h"
+#include "security/quiet_check.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/interp/action_codes.h"
 #include "vm1/interp/action_frame.h"
@@ -26,10 +26,30 @@ namespace {
 
 constexpr int32_t kFirstBroadcastEvent = 19;  // text fields tell their listeners
 
+// With whose rights the code of a context runs. Null: it has none now.
+SecurityContext* rightsIn(const Ork1ActionContext& context) {
+    if (context.function) return context.body.securityContext;
+    const ActionEntry* const list = context.queue ? context.queue->head.get() : nullptr;
+    return list ? list->securityContext.get() : nullptr;
+}
+
+// Does the context interrupt code that shares nothing with its own? Only sites that may use each other do.
+// Lists of a queue may be of several ones.
+bool isApart(const Ork1ActionContext& context) {
+    const Ork1ActionContext* below = context.previous;
+    if (!context.function) return below;
+    while (below && !rightsIn(*below)) below = below->previous;
+    SecurityContext *const own = rightsIn(context), *const other = below ? rightsIn(*below) : nullptr;
+    if (!own || !other || own->exactRecord == other->exactRecord) return false;
+    const QuietCheck quiet(*context.player);
+    return !own->canAccess(other) || !other->canAccess(own);
+}
+
 // One run of the loop, from its first context until that has ended.
 //
 // A context is either the call of a function, which runs one body, or it drains a queue of lists. A call from
-// an action pushes a context and suspends the caller's list, so scripts nest without native recursion.
+// an action pushes a context and suspends the caller's list, so scripts nest without native recursion. Only
+// code that is apart has a run of its own, and with it registers and a stack.
 class ActionRun {
   public:
     explicit ActionRun(Ork1Machine& machine)
@@ -50,15 +70,38 @@ class ActionRun {
             Ork1ActionContext& context = *list_.actions.currentContext;
             frame_.context = &context;
             frame_.returned = false;
-            if (context.function) {
+            if (frame_.contextPushed && machine_.mayAccess && isApart(context)) {
+                frame_.contextPushed = false;
+                leaveList();
+                machine_.runActions(true);
+            } else if (context.function) {
                 runBody(context);
-            } else if (!player_.pushPendingActionContexts()) {
+            } else if (!(frame_.contextPushed = player_.pushPendingActionContexts())) {
                 runNextList(context);
             }
         }
         machine_.runningFrame = frame_.outer;
         machine_.nativeCall = outerNative_;
         leaveList();
+    }
+
+    // Nothing but its result gets out, and what it throws ends here.
+    void runApart() {
+        Ork1ActionContext& first = *list_.actions.currentContext;
+        SecurityContext* const own = rightsIn(first);
+        const bool answers = first.kind == Ork1ActionContext::kCall;
+        Ork1Atom result;
+        {
+            const Ork1ActionStack::Floor floor(machine_.operandStack);
+            first.stackDepth = 0;
+            run();
+            if (machine_.unwindState == Ork1Machine::kThrowing) {
+                const ExactRights rights(player_, own);
+                machine_.reportUncaughtException();
+            }
+            result = machine_.operandStack.pop();
+        }
+        if (answers) machine_.operandStack.push(result);
     }
 
     void abort() {
@@ -175,6 +218,7 @@ class ActionRun {
         if (clip && (clip->state & TimelineThread::kUnloadSent) && clip->displayObject && clip->scriptObject)
             static_cast<Ork1ClipObject&>(*clip->scriptObject).timeline = clip;
         enterList(context, entry);
+        if (machine_.mayAccess && !entry.readOffset) dropOfOthers(context, *entry.securityContext);
         if (clip && entry.event != -1) {
             callHandler(*clip, entry.event);
         } else if (clip && !entry.code &&
@@ -205,6 +249,14 @@ class ActionRun {
             if (machine_.unwindState == Ork1Machine::kThrowing) machine_.reportUncaughtException();
             context.releaseFrameState();
         }
+    }
+
+    // What lists of other sites have left.
+    void dropOfOthers(Ork1ActionContext& context, const SecurityContext& own) {
+        if (std::exchange(site_, own.exactRecord) == own.exactRecord) return;
+        machine_.operandStack.truncate(0);
+        std::ranges::fill(localRegisters_, Ork1Atom::undefined());
+        context.constantPool = nullptr;
     }
 
     void callHandler(TimelineThread& clip, int32_t event) {
@@ -365,7 +417,8 @@ class ActionRun {
     const Rights outerRights_;
     MovieThread* const outerCodeMovie_;
     const Ork1NativeCall* const outerNative_;
-    Ork1Atom localRegisters_[4];  // of code without a register file
+    Ork1Atom localRegisters_[4];          // of code without a register file
+    const DomainRecord* site_ = nullptr;  // of the latest list
 };
 
 }  // namespace
@@ -402,7 +455,7 @@ void Ork1Machine::runActions(bool nested) {
     }
 
     ActionRun run(*this);
-    run.run();
+    nested&& mayAccess&& isApart(*list.actions.currentContext) ? run.runApart() : run.run();
 
     if (depth == 0) {
         if (player.scriptRun.abortScripts) {

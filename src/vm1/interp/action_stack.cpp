@@ -20,11 +20,11 @@ void Ork1ActionStack::clear() {
         slots_ = limit_ = nullptr;
     }
     std::fill(slots_, limit_, Ork1Atom::undefined());
-    end_ = slots_;
+    end_ = floor_ = slots_;
 }
 
 bool Ork1ActionStack::grow() {
-    const uint32_t used = count(), capacity = used ? used * 2 : kFirstCapacity;
+    const uint32_t used = uint32_t(end_ - slots_), capacity = used ? used * 2 : kFirstCapacity;
     auto* slots = capacity <= kMostCapacity ? new (std::nothrow) Ork1Atom[capacity] : nullptr;
     if (!slots) {
         gc_->player->scriptRun.abortScripts = true;
@@ -32,6 +32,7 @@ bool Ork1ActionStack::grow() {
     }
     std::copy_n(slots_, used, slots);
     setRange(slots, slots + capacity);
+    floor_ = slots + (floor_ - slots_);
     delete[] slots_;
     slots_ = slots;
     end_ = slots + used;

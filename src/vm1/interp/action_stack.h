@@ -9,14 +9,14 @@
 // The values that actions work on. Uncounted: being a root region, the stack keeps what it holds.
 //
 // Popping an empty stack gives undefined. A push may move the slots: addresses into the stack are stale after
-// it.
+// it. While there is a Floor, what lies below it is not there.
 class Ork1ActionStack final : public GCRootRegion {
   public:
     explicit Ork1ActionStack(GC* gc) : GCRootRegion(gc, nullptr, 0), gc_(gc) {}
     ~Ork1ActionStack() override;
 
-    uint32_t count() const { return uint32_t(end_ - slots_); }
-    bool isEmpty() const { return end_ == slots_; }
+    uint32_t count() const { return uint32_t(end_ - floor_); }
+    bool isEmpty() const { return end_ == floor_; }
 
     void push(Ork1Atom value) {
         if (end_ == limit_ && !grow()) return;
@@ -31,7 +31,7 @@ class Ork1ActionStack final : public GCRootRegion {
     }
     // For code that works on the slots themselves. It may use those up to limit(), and then tells how far it
     // got. What it leaves above the end lives on until it is overwritten, or until clear().
-    Ork1Atom* begin() { return slots_; }
+    Ork1Atom* begin() { return floor_; }
     Ork1Atom* end() { return end_; }
     Ork1Atom* limit() { return limit_; }
     void setEnd(Ork1Atom* end) { end_ = end; }
@@ -42,7 +42,23 @@ class Ork1ActionStack final : public GCRootRegion {
     }
     void clear();
 
+    // On top of what is there. It takes with it what is still on it.
+    class Floor {
+      public:
+        explicit Floor(Ork1ActionStack& stack) : stack_(stack), below_(stack.floor_ - stack.slots_) {
+            stack.floor_ = stack.end_;
+        }
+        ~Floor() {
+            stack_.truncate(0);
+            stack_.floor_ = stack_.slots_ + below_;
+        }
+
+      private:
+        Ork1ActionStack& stack_;
+        const ptrdiff_t below_;
+    };
+
   private:
     GC* const gc_;
-    Ork1Atom *slots_ = nullptr, *end_ = nullptr, *limit_ = nullptr;
+    Ork1Atom *slots_ = nullptr, *floor_ = nullptr, *end_ = nullptr, *limit_ = nullptr;
 };
