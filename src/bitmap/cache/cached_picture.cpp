@@ -278,7 +278,7 @@ bool CachedPicture::measure(DisplayObject& object, bool stale) {
                 layout.eye != layout_.eye || layout.masks != layout_.masks;
         if (stale && layout.phase != phase) layout = PictureLayout::of(object, around_, phase, units);
     }
-    if (layout.box != layout_.box) changedSides_.fill(true);
+    if (layout.box != layout_.box) sides_.boxHasChanged();
     layout_ = std::move(layout);
     return stale;
 }
@@ -328,7 +328,13 @@ void CachedPicture::endUpdate(DisplayObject& object) {
     --openUpdates_;
     contentStale = false;
     if (!hasSurface()) return;
-    markChangedSides();
+    if (layout_.box.isEmpty() || holdsPart()) {
+        sides_ = {};
+    } else {
+        const StraightSides::Place place = placeOfBox();
+        sides_.touch(dirty, place);
+        for (const Rect& part : sides_.changedParts(place)) addDirty(part, false);
+    }
     if (!shown_ || !dirty.count) return;
     if (isProjected()) return object.renderContext->addDirty(shownArea, true);
     const auto size = [](const Rect& area) { return int64_t{area.width()} * area.height(); };

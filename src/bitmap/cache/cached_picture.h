@@ -3,9 +3,9 @@
 #include <array>
 #include <memory>
 
-#include "bitmap/cache/box_sides.h"
 #include "bitmap/cache/cache_3d_state.h"
 #include "bitmap/cache/picture_layout.h"
+#include "bitmap/cache/straight_sides.h"
 #include "bitmap/filters/filter_list.h"
 #include "display/bitmap_cache.h"
 #include "display/drawing/draw_context.h"
@@ -63,6 +63,7 @@ class CachedPicture final : public BitmapCache {
                                         FillColorRecord* clip) override;
     // By its mask, which does not count for what is in the picture.
     static bool isCutWhenShown(const DisplayObject& object);
+    void addSidesTo(BoxSides* around) const;  // of the picture that this one lies in
 
   private:
     // When any of this changes, nothing of the picture holds.
@@ -141,15 +142,7 @@ class CachedPicture final : public BitmapCache {
     Rect boxIn(const Matrix& matrix) const;
     bool coversStage() const;
     bool isCopied(RenderPass& pass) const;
-    Rect areaBetweenSides() const;
-    Rect pixelsBetweenSides() const;
-    Rect alongSide(BoxSides::Side side) const;
-    void markChangedSides();
-    void addTextField(DisplayObject& field, const DisplayObject& object, BoxSides* sides) const;
-    void findSides(DisplayObject& object);
-    struct LastPixels;
-    LastPixels lastPixelsAt(BoxSides::Side side) const;
-    void paintSides(const DirtyRegion& drawn);
+    StraightSides::Place placeOfBox() const;
 
     void drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked);
     void applyMaskAlpha(const DisplayObject& object, const Rect& pixels);
@@ -174,6 +167,7 @@ class CachedPicture final : public BitmapCache {
     // As of the last update
     Look look_;
     PictureLayout layout_;
+    StraightSides sides_;               // of the layout's box, as the surface has them
     Held held_;                         // by the surfaces
     std::array<Measured, 2> measured_;  // at the old phase and the new one
     Matrix around_, matrix_;            // from the parent and from the object to the surface around it
@@ -192,9 +186,4 @@ class CachedPicture final : public BitmapCache {
     bool failed_ = false;  // there was no memory: no more surfaces are tried
     bool warned_ = false;
     bool redrawing_ = false;  // masks may lead back here
-
-    // Of the layout's box
-    BoxSides::Kinds sides_{};                            // as the surface has them
-    std::array<int32_t, BoxSides::kCount> drawnAt_{};    // there
-    std::array<bool, BoxSides::kCount> changedSides_{};  // perhaps, since then
 };

@@ -47,39 +47,6 @@ std::vector<RenderPass::Quad> quadsOf(const Polygon3D& polygon) {
     return quads;
 }
 
-bool differByRounding(uint32_t a, uint32_t b) {
-    return std::abs(int(redOf(a)) - int(redOf(b))) <= 1 && std::abs(int(greenOf(a)) - int(greenOf(b))) <= 1 &&
-           std::abs(int(blueOf(a)) - int(blueOf(b))) <= 1;
-}
-
-uint32_t withAlpha(uint32_t pixel, uint32_t alpha) {
-    return scalePixelAlpha(unmultiplyPixel(pixel) | kOpaque, alpha);
-}
-
-// The last pixel of a side keeps its colour, and becomes as opaque as if the side covered all of it.
-// `covered`: as much of it as the side does.
-void paintOn(uint32_t* last, uint32_t next, uint32_t covered) {
-    constexpr uint32_t kRounding = 8;  // of what a few samples tell
-    const uint32_t own = alphaOf(*last), beside = alphaOf(next);
-    const uint32_t alpha = covered ? std::min(own * 255 / covered, 255u) : beside;
-    if (alpha == own) return;
-    const bool hasColorOfNext = differByRounding(*last, withAlpha(next, own));
-    const bool isAsNext = hasColorOfNext && alpha <= beside + kRounding && beside <= alpha + kRounding;
-    *last = isAsNext ? next : withAlpha(hasColorOfNext ? next : *last, alpha);
-}
-
-bool isEmpty(const RasterTarget& picture, const Rect& pixels) {
-    for (int32_t y = pixels.ymin; y < pixels.ymax; ++y) {
-        const uint32_t* row = pixelAddress(picture, pixels.xmin, y);
-        if (std::any_of(row, row + pixels.width(), alphaOf)) return false;
-    }
-    return true;
-}
-
-bool contains(const Rect& pixels, Point p) {
-    return p.x >= pixels.xmin && p.x < pixels.xmax && p.y >= pixels.ymin && p.y < pixels.ymax;
-}
-
 RenderPass::Quad transformed(RenderPass::Quad corners, const Matrix& matrix) {
     for (Point& corner : corners) matrix.transformPoint(corner, &corner);
     return corners;
@@ -119,7 +86,7 @@ void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupSt
         return;
     }
     redrawSurface(object);
-    const Rect area = areaBetweenSides();
+    const Rect area = sides_.shownPart(shownArea, boxIn(matrix_));
     const std::optional<BlendGroup> group = pass.groupOnCard(*groups, clip);
     if (!isCopied(pass) || (!isPlain && !(group && around.isEmpty())))
         return drawSurfaceAsFill(pass, shownArea, area, Matrix(), groups, clip);
@@ -220,7 +187,7 @@ void CachedPicture::drawSurfaceAsFill(RenderPass& pass, const Rect& area, const 
                                       BlendGroupStack* groups, FillColorRecord* clip) {
     Matrix back;
     if (!way.invert(&back)) return;
-    const Rect all = inPixels(area), inner = pixelsBetweenSides();
+    const Rect all = inPixels(area), inner = sides_.pixelsBetween(wholePicture(held_.filtered), placeOfBox());
     view_.initView(&output(), inner.width(), inner.height());  // beyond these its last pixels go on
     view_.lockedPixels = reinterpret_cast<uint8_t*>(pixelAddress(output(), inner.xmin, inner.ymin));
     FillColorRecord* fill = pass.newFill(kBitmapFill);
@@ -335,8 +302,9 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
         if (!has(kFilters)) acceleratedCopy_.markChanged(pixels);
     }
 
-    if (std::ranges::count(changedSides_, true)) findSides(object);
-    if (parts.count) paintSides(parts);
+    const StraightSides::Place place = placeOfBox();
+    sides_.find(object, contextInside().matrix, place, *surface);
+    sides_.paint(surface, place, {parts.rects, size_t(parts.count)});
 
     // Between several filters nothing is kept, so they work on all of the picture.
     if (has(kFilters) && (filtersStale_ || (parts.count && filters_.size() > 1))) {
@@ -347,11 +315,7 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
     filtersStale_ = redrawing_ = false;
 }
 
-// --- Straight sides
-
-// A box that ends between two pixels covers the last one in part. Where two touch, one would be painted on
-// the other, and a third of what lies below would shine through. So a picture goes on to the pixel's end, and
-// is shown as far as its box goes: as a fill, so that it meets what touches it as drawings do.
+// --- Its box
 
 Rect CachedPicture::boxIn(const Matrix& matrix) const {
     Rect box;
@@ -378,7 +342,7 @@ bool CachedPicture::isCopied(RenderPass& pass) const {
     const Rect box = boxIn(matrix_);
     if (isWhole(scale.x) && isWhole(scale.y) && look_.units.snapOutward(box) == box) return true;
     if (coversStage()) return true;
-    if (sides_ != BoxSides::Kinds() || layout_.phase == look_.units.phaseOf(matrix_)) return false;
+    if (sides_.areThere() || layout_.phase == look_.units.phaseOf(matrix_)) return false;
 
     constexpr int64_t kMuch = 1 << 17, kLeast = 1 << 11;  // pixels; each picture counts for some
     const Rect area = inPixels(shownArea);
@@ -388,171 +352,12 @@ bool CachedPicture::isCopied(RenderPass& pass) const {
     return true;
 }
 
-// Of what is shown. A thin frame keeps its width: it ends where it was drawn, wherever it is now.
-Rect CachedPicture::areaBetweenSides() const {
-    const Rect& all = shownArea;
-    const Rect now = boxIn(matrix_);
-    const auto end = [this](BoxSides::Side side, int32_t shown, int32_t corner, int32_t boxNow) {
-        if (sides_[side] == BoxSides::Kind::kOther) return shown;
-        return sides_[side] == BoxSides::Kind::kStraight ? boxNow : corner + drawnAt_[side];
-    };
-    Rect area{end(BoxSides::kLeft, all.xmin, all.xmin, now.xmin),
-              end(BoxSides::kRight, all.xmax, all.xmin, now.xmax),
-              end(BoxSides::kTop, all.ymin, all.ymin, now.ymin),
-              end(BoxSides::kBottom, all.ymax, all.ymin, now.ymax)};
-    area.intersect(all, &area);
-    return area;
+StraightSides::Place CachedPicture::placeOfBox() const {
+    return {bounds, boxIn(contextInside().matrix), look_.units.pixel};
 }
 
-// Of the output, without those that lie beyond a side.
-Rect CachedPicture::pixelsBetweenSides() const {
-    Rect pixels = wholePicture(held_.filtered);
-    if (layout_.box.isEmpty()) return pixels;
-    const Rect box = inPixels(BoxSides::pixelsAround(boxIn(contextInside().matrix), look_.units.pixel));
-    const auto isThere = [this](BoxSides::Side side) { return sides_[side] != BoxSides::Kind::kOther; };
-    if (isThere(BoxSides::kLeft)) pixels.xmin = std::max(pixels.xmin, box.xmin);
-    if (isThere(BoxSides::kRight)) pixels.xmax = std::min(pixels.xmax, box.xmax);
-    if (isThere(BoxSides::kTop)) pixels.ymin = std::max(pixels.ymin, box.ymin);
-    if (isThere(BoxSides::kBottom)) pixels.ymax = std::min(pixels.ymax, box.ymax);
-    return pixels;
-}
-
-// The part of the surface whose content tells whether a side is straight.
-Rect CachedPicture::alongSide(BoxSides::Side side) const {
-    const int32_t width = (BoxSides::kFrame + 1) * look_.units.pixel;
-    const Rect box = boxIn(contextInside().matrix);
-    Rect area = bounds;
-    if (side == BoxSides::kLeft) area.xmax = box.xmin + width;
-    if (side == BoxSides::kRight) area.xmin = box.xmax - width;
-    if (side == BoxSides::kTop) area.ymax = box.ymin + width;
-    if (side == BoxSides::kBottom) area.ymin = box.ymax - width;
-    area.intersect(bounds, &area);
-    return look_.units.snapOutward(area);
-}
-
-// One that has another kind now looks otherwise all along.
-void CachedPicture::markChangedSides() {
-    if (layout_.box.isEmpty() || holdsPart()) {
-        sides_ = {};
-        changedSides_ = {};
-        return;
-    }
-    for (int side = 0; side < BoxSides::kCount; ++side) {
-        const Rect area = alongSide(BoxSides::Side(side));
-        for (int i = 0; i < dirty.count; ++i) changedSides_[side] |= dirty.rects[i].intersects(area);
-    }
-    for (int side = 0; side < BoxSides::kCount; ++side)
-        if (changedSides_[side]) addDirty(alongSide(BoxSides::Side(side)), false);
-}
-
-// Those along a side, from corner to corner.
-struct CachedPicture::LastPixels {
-    Point corner, along, inward;
-    int32_t length;
-    int32_t innerEnd;  // of each, as a pixel's border
-
-    Point at(int32_t i) const { return {corner.x + i * along.x, corner.y + i * along.y}; }
-    Point beside(Point p) const { return {p.x + inward.x, p.y + inward.y}; }
-};
-
-CachedPicture::LastPixels CachedPicture::lastPixelsAt(BoxSides::Side side) const {
-    const Rect pixels = inPixels(BoxSides::pixelsAround(boxIn(contextInside().matrix), look_.units.pixel));
-    switch (side) {
-        case BoxSides::kLeft:
-            return {{pixels.xmin, pixels.ymin}, {0, 1}, {1, 0}, pixels.height(), pixels.xmin + 1};
-        case BoxSides::kRight:
-            return {{pixels.xmax - 1, pixels.ymin}, {0, 1}, {-1, 0}, pixels.height(), pixels.xmax - 1};
-        case BoxSides::kTop:
-            return {{pixels.xmin, pixels.ymin}, {1, 0}, {0, 1}, pixels.width(), pixels.ymin + 1};
-        default:
-            return {{pixels.xmin, pixels.ymax - 1}, {1, 0}, {0, -1}, pixels.width(), pixels.ymax - 1};
-    }
-}
-
-// A background ends as straight as a box, and no letter beside its sides makes that a thin frame. A border
-// stands out of the field: a side that it runs along may not cut it.
-void CachedPicture::addTextField(DisplayObject& field, const DisplayObject& object, BoxSides* sides) const {
-    Matrix toObject;
-    toObject.setIdentity(player->version8RulesApply());
-    for (DisplayObject* each = &field; each != &object; each = each->parent)
-        toObject.concat(each->matrix, &toObject);
-    if (toObject.isNotAxisAligned()) return;
-    Rect box;
-    field.contentBounds(true, &box);
-    toObject.transformRect(box, &box);
-    contextInside().matrix.transformRect(box, &box);
-    bool counts[BoxSides::kCount] = {true, true, true, true};
-    if (isTextWithBorder(field)) {
-        const Rect all = boxIn(contextInside().matrix);
-        box.outset(look_.units.pixel);
-        counts[BoxSides::kLeft] = box.xmin < all.xmin;
-        counts[BoxSides::kRight] = box.xmax > all.xmax;
-        counts[BoxSides::kTop] = box.ymin < all.ymin;
-        counts[BoxSides::kBottom] = box.ymax > all.ymax;
-    }
-    BoxSides::Kinds kinds{};
-    for (int side = 0; side < BoxSides::kCount; ++side)
-        if (counts[side]) kinds[side] = BoxSides::Kind::kStraight;
-    sides->add(box, kinds);
-}
-
-// The outlines beside those that may have changed have just been drawn.
-void CachedPicture::findSides(DisplayObject& object) {
-    const Rect box = boxIn(contextInside().matrix);
-    BoxSides sides(box, look_.units.pixel);
-    Rect middle = box;
-    middle.inset((BoxSides::kFrame + 1) * look_.units.pixel);
-    const DisplayObject* apart = nullptr;  // it has a picture, whose sides do not tell of borders in it
-    for (DisplayObject* inner = &object; inner;) {
-        if (apart && !inner->isSelfOrDescendantOf(apart)) apart = nullptr;
-        const bool hasBorder = isTextWithBorder(*inner), isBox = hasBorder || isTextWithGround(*inner);
-        const bool isSeen = inner == &object || hasBorder || isSeenInBox(*inner);
-        const bool hasPicture =
-            inner != &object && inner->wasRenderedThroughCache() && of(*inner).hasSurface();
-        if (isSeen && isBox) {
-            if (hasBorder || !apart) addTextField(*inner, object, &sides);
-        } else if (isSeen && !apart && hasPicture) {
-            apart = inner;
-            const CachedPicture& picture = of(*inner);
-            sides.add(picture.boxIn(picture.matrix_), picture.sides_);
-        } else if (isSeen && !apart && !middle.contains(inner->drawnBounds)) {
-            sides.add(inner->renderEdges);
-        }
-        inner = inner->nextInTree(&object, !isSeen || isBox);
-    }
-    const Rect all = wholePicture(held_.picture),
-               pixels = inPixels(BoxSides::pixelsAround(box, look_.units.pixel));
-    const Rect beside[BoxSides::kCount] = {{all.xmin, pixels.xmin, all.ymin, all.ymax},
-                                           {pixels.xmax, all.xmax, all.ymin, all.ymax},
-                                           {all.xmin, all.xmax, all.ymin, pixels.ymin},
-                                           {all.xmin, all.xmax, pixels.ymax, all.ymax}};
-    for (int side = 0; side < BoxSides::kCount; ++side) {
-        if (!std::exchange(changedSides_[side], false)) continue;
-        Rect outside;  // where texts may stand out of the box
-        all.intersect(beside[side], &outside);
-        const auto which = BoxSides::Side(side);
-        sides_[side] = isEmpty(*surface, outside) ? sides.kindOf(which) : BoxSides::Kind::kOther;
-        drawnAt_[side] = sides.outermostAt(which);
-    }
-}
-
-void CachedPicture::paintSides(const DirtyRegion& drawn) {
-    const Rect all = wholePicture(held_.picture);
-    const auto isNew = [&](Point p) {
-        return std::any_of(drawn.rects, drawn.rects + drawn.count,
-                           [&](const Rect& part) { return contains(inPixels(part), p); });
-    };
-    for (int side = 0; side < BoxSides::kCount; ++side) {
-        if (sides_[side] == BoxSides::Kind::kOther) continue;
-        const LastPixels pixels = lastPixelsAt(BoxSides::Side(side));
-        const int32_t pixel = look_.units.pixel;
-        const auto covered = uint32_t(std::abs(pixels.innerEnd * pixel - drawnAt_[side]) * 255 / pixel);
-        for (int32_t i = 0; i < pixels.length; ++i) {
-            const Point p = pixels.at(i), next = pixels.beside(p);
-            if (!contains(all, p) || !contains(all, next) || !isNew(p)) continue;
-            paintOn(pixelAddress(*surface, p.x, p.y), *pixelAddress(*surface, next.x, next.y), covered);
-        }
-    }
+void CachedPicture::addSidesTo(BoxSides* around) const {
+    sides_.addTo(around, boxIn(matrix_));
 }
 
 void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked) {
