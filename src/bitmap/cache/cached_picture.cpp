@@ -215,6 +215,7 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     scrollOffset = scrolled;
     if (scrollStep != Point()) ++scrolls_;
 
+    const Rect oldBox = layout_.box;
     if (stale || isLimited || contentStale || object.hasFlag(DisplayObject::kDescendantChanged) ||
         !layout_.standsAlone())
         stale = measure(object, stale);
@@ -228,10 +229,8 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
         filtersStale_ = true;
     }
     if (!stale && scrollStep != Point()) stale = !scroll(object, scrollStep);
-    if (stale) {
-        scrollDelta_ = {};
-        addDirty(bounds, false);
-    }
+    if (stale) scrollDelta_ = {};
+    if (stale || layout_.box != oldBox) addDirty(bounds, false);
 
     placePicture(object);
     seenArea_ =
@@ -327,28 +326,28 @@ DrawContext CachedPicture::contextInside() const {
 void CachedPicture::endUpdate(DisplayObject& object) {
     --openUpdates_;
     contentStale = false;
-    if (!hasSurface()) return;
-    if (layout_.box.isEmpty() || holdsPart()) {
-        sides_ = {};
-    } else {
-        const StraightSides::Place place = placeOfBox();
-        sides_.touch(dirty, place);
-        for (const Rect& part : sides_.changedParts(place)) addDirty(part, false);
-    }
-    if (!shown_ || !dirty.count) return;
+    if (!hasSurface() || !dirty.count) return;
+    const StraightSides::Place place = placeOfBox();
+    sides_.touch(dirty, place);
+    if (!shown_) return;
     if (isProjected()) return object.renderContext->addDirty(shownArea, true);
     const auto size = [](const Rect& area) { return int64_t{area.width()} * area.height(); };
     int64_t besideView = 0;
-    for (int i = 0; i < dirty.count; ++i) {
-        Rect part = filteredPart(inPixels(dirty.rects[i]));
-        if (part.isEmpty()) continue;
+    const auto markAround = [&](const Rect& changed) {
+        Rect part = filteredPart(inPixels(changed));
+        if (part.isEmpty()) return;
         raster.scaleRectToSubpixels(&part);
         part.offset(shownArea.xmin, shownArea.ymin);
         Rect seen;
         part.intersect(seenArea_, &seen);
         besideView += size(part) - size(seen);
         if (!seen.isEmpty()) object.renderContext->addDirty(part, false);
-    }
+    };
+    std::for_each(dirty.rects, dirty.rects + dirty.count, markAround);
+    // Whatever its sides are, a box on whole pixels looks the same there.
+    const Rect box = boxIn(matrix_);
+    const bool isOnPixels = look_.units.snapOutward(box) == box && !hasMovedSinceDrawn();
+    if (!isOnPixels) std::ranges::for_each(sides_.changedParts(place), markAround);
     const bool isNew = std::exchange(isNewlyWhole_, false);
     changesBesideView_ = isWhole_ && !isNew && besideView > size(seenArea_);
 }
@@ -649,6 +648,10 @@ RenderPass::Quad CachedPicture::frameCorners() const {
     RenderPass::Quad corners = RenderPass::cornersOf(layout_.frame);
     for (Point& corner : corners) matrix.transformPoint(corner, &corner);
     return corners;
+}
+
+bool CachedPicture::hasMovedSinceDrawn() const {
+    return layout_.phase != look_.units.phaseOf(matrix_);
 }
 
 // It keeps its phase in a picture.

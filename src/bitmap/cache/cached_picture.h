@@ -2,6 +2,7 @@
 
 #include <array>
 #include <memory>
+#include <vector>
 
 #include "bitmap/cache/cache_3d_state.h"
 #include "bitmap/cache/picture_layout.h"
@@ -137,6 +138,7 @@ class CachedPicture final : public BitmapCache {
     // What cuts the content before it is filtered.
     enum class MaskedBy { kNothing, kOutlines, kPixels, kPixelsInSpace };
     static MaskedBy maskedBy(const DisplayObject& object);
+    std::vector<Rect> drawDirtyParts(DisplayObject& object, MaskedBy masked);
     void redrawSurface(DisplayObject& object);
 
     Rect boxIn(const Matrix& matrix) const;
@@ -147,6 +149,7 @@ class CachedPicture final : public BitmapCache {
     void drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked);
     void applyMaskAlpha(const DisplayObject& object, const Rect& pixels);
     void applyFilters(const DisplayObject& object, const Rect& wanted);
+    bool hasMovedSinceDrawn() const;  // by parts of a pixel
     Matrix matrixOfContent() const;
     RenderPass::Quad frameCorners() const;
     RasterTarget& output() const { return has(kFilters) ? *filterSurface_ : *surface; }

@@ -279,6 +279,38 @@ class CachedPicture::DrawingInSpace {
     AcceleratedCopy copy_;
 };
 
+// Draws what is dirty, and all along each side that may have changed; answers which pixels that were.
+std::vector<Rect> CachedPicture::drawDirtyParts(DisplayObject& object, MaskedBy masked) {
+    constexpr int64_t kLeast = 1 << 11;  // as many pixels take as long as to begin a part
+    if (!dirty.count) return {};
+    std::vector<Rect> parts;
+    Rect all;
+    int64_t cost = -kLeast;
+    const auto add = [&](const Rect& changed) {
+        const Rect pixels = inPixels(changed);
+        if (std::ranges::any_of(parts, [&](const Rect& part) { return part.contains(pixels); })) return;
+        parts.push_back(pixels);
+        all.unionWith(pixels, &all);
+        cost += kLeast + int64_t{pixels.width()} * pixels.height();
+    };
+    dirty.normalize();
+    std::for_each(dirty.rects, dirty.rects + dirty.count, add);
+    clearDirty();
+    const StraightSides::Place place = placeOfBox();
+    const std::vector<Rect> sides = sides_.changedParts(place);
+    std::ranges::for_each(sides, add);
+    if (!sides.empty() && cost >= int64_t{all.width()} * all.height()) parts = {all};
+
+    for (const Rect& pixels : parts) {
+        drawContent(object, pixels, masked);
+        if (masked == MaskedBy::kPixels) applyMaskAlpha(object, pixels);
+        if (!has(kFilters)) acceleratedCopy_.markChanged(pixels);
+    }
+    sides_.find(object, contextInside().matrix, place, *surface);
+    sides_.paint(surface, place, parts);
+    return parts;
+}
+
 void CachedPicture::redrawSurface(DisplayObject& object) {
     if (redrawing_) return;
     redrawing_ = true;
@@ -292,25 +324,13 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
         if (isFiltered || !has(kFilters)) acceleratedCopy_.shiftContents(by);
     }
 
-    dirty.normalize();
-    const DirtyRegion parts = dirty;
-    clearDirty();
-    for (int i = 0; i < parts.count; ++i) {
-        const Rect pixels = inPixels(parts.rects[i]);
-        drawContent(object, pixels, masked);
-        if (masked == MaskedBy::kPixels) applyMaskAlpha(object, pixels);
-        if (!has(kFilters)) acceleratedCopy_.markChanged(pixels);
-    }
-
-    const StraightSides::Place place = placeOfBox();
-    sides_.find(object, contextInside().matrix, place, *surface);
-    sides_.paint(surface, place, {parts.rects, size_t(parts.count)});
+    const std::vector<Rect> parts = drawDirtyParts(object, masked);
 
     // Between several filters nothing is kept, so they work on all of the picture.
-    if (has(kFilters) && (filtersStale_ || (parts.count && filters_.size() > 1))) {
+    if (has(kFilters) && (filtersStale_ || (!parts.empty() && filters_.size() > 1))) {
         applyFilters(object, wholePicture(held_.filtered));
     } else if (has(kFilters)) {
-        for (int i = 0; i < parts.count; ++i) applyFilters(object, filteredPart(inPixels(parts.rects[i])));
+        for (const Rect& pixels : parts) applyFilters(object, filteredPart(pixels));
     }
     filtersStale_ = redrawing_ = false;
 }
@@ -342,7 +362,7 @@ bool CachedPicture::isCopied(RenderPass& pass) const {
     const Rect box = boxIn(matrix_);
     if (isWhole(scale.x) && isWhole(scale.y) && look_.units.snapOutward(box) == box) return true;
     if (coversStage()) return true;
-    if (sides_.areThere() || layout_.phase == look_.units.phaseOf(matrix_)) return false;
+    if (sides_.areThere() || !hasMovedSinceDrawn()) return false;
 
     constexpr int64_t kMuch = 1 << 17, kLeast = 1 << 11;  // pixels; each picture counts for some
     const Rect area = inPixels(shownArea);
@@ -353,7 +373,7 @@ bool CachedPicture::isCopied(RenderPass& pass) const {
 }
 
 StraightSides::Place CachedPicture::placeOfBox() const {
-    return {bounds, boxIn(contextInside().matrix), look_.units.pixel};
+    return {bounds, holdsPart() ? Rect() : boxIn(contextInside().matrix), look_.units.pixel};
 }
 
 void CachedPicture::addSidesTo(BoxSides* around) const {

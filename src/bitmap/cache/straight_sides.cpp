@@ -127,6 +127,7 @@ LastPixels lastPixelsAt(BoxSides::Side side, const Rect& box) {
 }  // namespace
 
 void StraightSides::touch(const DirtyRegion& changed, const Place& place) {
+    if (place.box.isEmpty()) return void(*this = {});
     for (const BoxSides::Side side : kSides) {
         const Rect part = partAlong(side, place);
         changed_[side] |= std::any_of(changed.rects, changed.rects + changed.count,
@@ -182,8 +183,7 @@ void StraightSides::find(DisplayObject& object, const Matrix& toSurface, const P
 void StraightSides::paint(RasterTarget* surface, const Place& place, std::span<const Rect> drawn) const {
     const Rect all = inPixels(place.surface, place.pixel);
     const auto isNew = [&](Point p) {
-        return std::ranges::any_of(
-            drawn, [&](const Rect& part) { return contains(inPixels(part, place.pixel), p); });
+        return std::ranges::any_of(drawn, [&](const Rect& part) { return contains(part, p); });
     };
     for (const BoxSides::Side side : kSides) {
         if (kinds_[side] == BoxSides::Kind::kOther) continue;

@@ -24,7 +24,7 @@ class RasterTarget;
 // have changed is drawn anew; then the sides are found and painted.
 class StraightSides {
   public:
-    // Of the box in the surface; sub-pixels.
+    // Of the box in the surface; sub-pixels. Without a box there are no sides.
     struct Place {
         Rect surface, box;
         int32_t pixel;
@@ -40,7 +40,7 @@ class StraightSides {
     // Of the object that has been drawn there.
     void find(DisplayObject& object, const Matrix& toSurface, const Place& place,
               const RasterTarget& surface);
-    void paint(RasterTarget* surface, const Place& place, std::span<const Rect> drawn) const;
+    void paint(RasterTarget* surface, const Place& place, std::span<const Rect> drawnPixels) const;
 
     // Both without what lies beyond a side. `box`: where that is now.
     Rect shownPart(const Rect& picture, const Rect& box) const;

@@ -693,6 +693,32 @@ function change() {
     }
 }
 
+// As a clock and a health bar do.
+TEST_F(CacheTest, WhatChangesAtOppositeSidesLeavesTheMiddleInALargerWindow) {
+    play(R"(
+scene = createEmptyMovieClip("scene", 1);
+scene.beginFill(0xFF8000); scene.lineTo(80, 0); scene.lineTo(80, 60); scene.lineTo(0, 60); scene.endFill();
+scene.cacheAsBitmap = true;
+for (i = 0; i < 2; i++) scene.createEmptyMovieClip("p" + i, i);
+n = 0;
+function change() {
+    n++;
+    for (i = 0; i < 2; i++) {
+        p = scene["p" + i]; p._x = i * 72; p._y = i * 52;
+        p.clear(); p.beginFill(n * 1234567); p.lineTo(8, 0); p.lineTo(8 - n % 3, 8); p.lineTo(0, 8); p.endFill();
+    }
+}
+function slide() { scene._x += 0.3; change(); }
+)");
+    player->resize(320, 240);
+    paint();
+    mark(160, 120);
+    for (const char* const way : {"change", "slide"}) {
+        for (int step = 0; step < 5; ++step) call(way);
+        EXPECT_TRUE(isMarked(160, 120)) << way;
+    }
+}
+
 TEST_F(CacheTest, AChangeInAFilteredPictureKeepsItsPhase) {
     play(R"(
 a = attachMovie("Blob", "a", 1, {_x: 20.25, _y: 10.75, _rotation: 20, _xscale: 250, _yscale: 250, _alpha: 80});
