@@ -122,6 +122,19 @@ set(ZINDO_TEST_ENVIRONMENT
     TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/tests/support/races.txt:print_suppressions=0
     GSETTINGS_BACKEND=memory NO_AT_BRIDGE=1)
 
+# One run of a test program, in four parts side by side: the longest mostly wait, for servers and clocks.
+function(zindo_test_run name command label)
+  # On a busy machine the largest took 600 seconds under the thread sanitizer, and 830 under the address sanitizer
+  # with the collector under stress. A test that hangs may take its time, too.
+  set(timeout 1800)
+  foreach(shard RANGE 3)
+    add_test(NAME "${name} ${shard}" COMMAND ${command})
+    set(environment GTEST_TOTAL_SHARDS=4 GTEST_SHARD_INDEX=${shard} ${ARGN} ${ZINDO_TEST_ENVIRONMENT})
+    set_tests_properties("${name} ${shard}" PROPERTIES TIMEOUT ${timeout} LABELS "${label}"
+                         ENVIRONMENT "${environment}")
+  endforeach()
+endfunction()
+
 add_custom_target(thread_tests)  # every test program with the label "threads"
 
 # zindo_test(NAME [STRESS] [CARD] [THREADS] [DISPLAY] [MAIN LIB] LINKS LIB...): one GoogleTest program of this folder's
@@ -142,25 +155,18 @@ function(zindo_test name)
   if(ARG_DISPLAY)
     set(command xvfb-run -a -s "-screen 0 1280x1024x24" $<TARGET_FILE:${name}>)
   endif()
-  # On a busy machine the largest took 600 seconds under the thread sanitizer, and 830 under the address sanitizer
-  # with the collector under stress. A test that hangs may take its time, too.
-  set(timeout 1800)
-  add_test(NAME ${name} COMMAND ${command})
-  set_tests_properties(${name} PROPERTIES TIMEOUT ${timeout} ENVIRONMENT "${ZINDO_TEST_ENVIRONMENT}")
+  set(label)
   if(ARG_THREADS)
-    set_tests_properties(${name} PROPERTIES LABELS threads)
+    set(label threads)
     add_dependencies(thread_tests ${name})
   endif()
+  zindo_test_run(${name} "${command}" "${label}")
   if(ARG_CARD)
-    add_test(NAME "${name} (card)" COMMAND ${name})
-    set_tests_properties("${name} (card)" PROPERTIES TIMEOUT ${timeout}
-                         ENVIRONMENT "ZINDO_TEST_CARD=1;${ZINDO_TEST_ENVIRONMENT}")
+    zindo_test_run("${name} (card)" ${name} "" ZINDO_TEST_CARD=1)
   endif()
   if(ARG_STRESS)
     foreach(mode "small,verify" "reap,poison" "every=50")
-      add_test(NAME "${name} (${mode})" COMMAND ${name})
-      set_tests_properties("${name} (${mode})" PROPERTIES TIMEOUT ${timeout} LABELS stress
-                           ENVIRONMENT "ZINDO_GC=${mode};${ZINDO_TEST_ENVIRONMENT}")
+      zindo_test_run("${name} (${mode})" ${name} stress ZINDO_GC=${mode})
     endforeach()
   endif()
 endfunction()

@@ -3,12 +3,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <map>
 
 #include "platform/host/canvas.h"
+#include "platform/host/file.h"
 #include "platform/host/font.h"
 #include "platform/host/font_file.h"
 
@@ -85,7 +85,7 @@ class FontCopy {
     }
 
     std::string install(const std::string& name) {
-        const std::filesystem::path path = std::filesystem::temp_directory_path() / name;
+        const std::string path = host::folder(host::Folder::kTemporary) + "/" + name;
         std::ofstream(path, std::ios::binary) << bytes_;
         FcConfigAppFontAddFile(nullptr, reinterpret_cast<const FcChar8*>(path.c_str()));
         return path;
