@@ -139,7 +139,7 @@ void MediaFilePlayer::pollStatus(Stream& stream) {
                                                          "NetStream.Play.FileStructureInvalid",
                                                          "NetStream.Play.NoSupportedTrackFound"};
     const Lock lock(lock_);
-    stream.noteDistance(tracks_.ms());
+    if (tracks_.known()) stream.noteDistance(*tracks_.known());
     while (!ring_.empty() && (!isHeldBack_ || ring_.front().isData()) && stream.wantsMessages()) {
         ringBytes_ -= ring_.front().weight();
         stream.onMediaMessage(std::move(ring_.front()));
@@ -238,6 +238,7 @@ bool MediaFilePlayer::produce(Lock& lock) {
     if (seeks != seeks_) return true;
     hasEnded_ = result == Container::Reading::kEnded;
     if (result == Container::Reading::kMessage) {
+        if (container_->isInOrder()) tracks_.widen(0);  // however late its sound begins
         tracks_.follow(message);
         ringBytes_ += message.weight();
         ring_.push_back(std::move(message));

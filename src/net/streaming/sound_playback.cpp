@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "foundation/player_globals.h"
+#include "media/pipeline/container/track_distance.h"
 #include "media/sound/mixer/mixer.h"
 #include "media/video/video_format.h"
 #include "memory/script_thread.h"
@@ -60,11 +61,6 @@ bool SoundPlayback::isAac(const MediaMessage& message) {
     return !message.payload.empty() && soundFormatOf(message).codec() == SoundFormat::kAac;
 }
 
-bool SoundPlayback::isConfiguration(const MediaMessage& message) {
-    return message.payload.size() > 1 && isAac(message) &&
-           Mpeg4Packet(message.payload[1]) == Mpeg4Packet::kConfiguration;
-}
-
 void SoundPlayback::add(MediaMessage message) {
     assert(script_thread::isCurrent());
     if (message.payload.size() < 2) return;  // silence
@@ -75,7 +71,8 @@ void SoundPlayback::add(MediaMessage message) {
 
 void SoundPlayback::restart() {
     while (!queue_.empty()) {
-        if (const MediaMessage message = queue_.pop(); isConfiguration(message)) begin(message);
+        if (const MediaMessage message = queue_.pop(); TrackDistance::isSoundConfiguration(message))
+            begin(message);
     }
     // AAC keeps its configuration; the others would only bring along the end of the old sound.
     std::erase_if(decoders_, [](const auto& each) { return each.first != SoundFormat::kAac; });
@@ -87,7 +84,8 @@ void SoundPlayback::restart() {
 
 void SoundPlayback::skipTo(int32_t time) {
     while (queue_.isDue(time)) {
-        if (const MediaMessage message = queue_.pop(); isConfiguration(message)) begin(message);
+        if (const MediaMessage message = queue_.pop(); TrackDistance::isSoundConfiguration(message))
+            begin(message);
     }
     dropSamples();
 }

@@ -17,7 +17,6 @@ class SoundPlayback {
     ~SoundPlayback() { dropSamples(); }
 
     static bool isAac(const MediaMessage& message);
-    static bool isConfiguration(const MediaMessage& message);
     void add(MediaMessage message);
     void restart();  // what is queued or decoded is dropped
     void skipTo(int32_t time);

@@ -57,7 +57,7 @@ static bool tellsLiveTime(const MediaMessage& message) {
     if (message.type == MediaMessage::kVideo)
         return !message.payload.empty() && !VideoPlayback::isConfiguration(message);
     return message.type != MediaMessage::kAudio ||
-           (message.payload.size() > 1 && !SoundPlayback::isConfiguration(message));
+           (message.payload.size() > 1 && !TrackDistance::isSoundConfiguration(message));
 }
 
 // When somebody publishes anew, the time begins anew too. Sound and pictures may overtake each other, but

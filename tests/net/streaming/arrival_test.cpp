@@ -20,6 +20,9 @@ class Arrival : public StreamPlayback::Listener {
     void picture(int at, int32_t time) {
         expect(at, MediaMessage::kVideo, time, flatScreenFrame(uint32_t(time / 100 + 1)));
     }
+    void description(int at) {
+        expect(at, MediaMessage::kData, 0, amfString("onMetaData") + amfString("audiocodecid"));
+    }
     void data(int at, int32_t time) { expect(at, MediaMessage::kData, time, amfString("onCue")); }
 
     void play(int ms) {
@@ -111,6 +114,38 @@ TEST(Arriving, aSilentFilmDoesNotWaitForTheSoundThatItsServerClaims) {
     Arrival film(false, 0.1);
     film.silence(0, 0);
     for (int time = 0; time < 2000; time += 100) film.picture(time, time);
+    film.play(500);
+    EXPECT_EQ(film.statuses, "Full ");
+}
+
+// It comes hardly faster than it plays.
+TEST(Arriving, aFilmWaitsForTheSoundOfWhichItSpeaks) {
+    constexpr int kNever = 99000;
+    const struct {
+        int late, start;  // milliseconds of film
+    } films[] = {{0, 100}, {500, 600}, {1500, 1600}, {2800, 2900}, {kNever, 3000}};
+    for (const auto& [late, start] : films) {
+        Arrival film(false, 0.1);
+        film.description(0);
+        for (int time = 0; time < 9000; time += 100) {
+            film.picture(time * 9 / 10, time);
+            film.sound((time + late) * 9 / 10, time);
+        }
+        film.play(start * 9 / 10 - 50);
+        EXPECT_EQ(film.statuses, "") << late;
+        film.play(7000 - start);
+        EXPECT_EQ(film.statuses, "Full ") << late;
+        EXPECT_EQ(film.stretches().size(), late < kNever) << late;
+    }
+}
+
+TEST(Arriving, nobodyWaitsForSoundBehindASeek) {
+    Arrival film(false, 0.1);
+    film.description(0);
+    for (int time = 0; time < 3000; time += 100) film.picture(time, time);
+    film.play(500);
+    EXPECT_EQ(film.statuses, "");
+    film.playback.restart();
     film.play(500);
     EXPECT_EQ(film.statuses, "Full ");
 }

@@ -58,12 +58,13 @@ TEST_F(Download, keepsThePixelsOfAnotherSiteFromScripts) {
 struct Receiver : MediaFilePlayer::Stream {
     bool wantsMessages() const override { return true; }
     void onMediaMessage(MediaMessage message) override { times.push_back(message.timestamp); }
-    void noteDistance(int32_t) override {}
+    void noteDistance(int32_t ms) override { distance = ms; }
     bool isEmpty() const override { return false; }
     void flushBuffer() override {}
     void sendStatus(const char*, std::string) override {}
 
     std::vector<int32_t> times;
+    std::optional<int32_t> distance;
 };
 
 // Each frame brings a tag, and asks for messages before the reading thread has seen it.
@@ -98,6 +99,23 @@ TEST(Arrival, onlySoundWaitsAndOnlyForPicturesThatTheFileHas) {
             while (file->isReading()) std::this_thread::yield();
         }
     }
+}
+
+TEST(Arrival, howFarSoundLiesIsToldWhenItHasCome) {
+    Cinema cinema("");
+    const std::shared_ptr<MediaFilePlayer> file = MediaFilePlayer::make({});
+    file->beginDownload(cinema.application.globals.files(), false, 1 << 20);
+    Receiver receiver;
+    const auto add = [&](const std::string& bytes) {
+        file->addDownloaded(asBytes(bytes));
+        while (file->isReading()) std::this_thread::yield();
+        file->pollStatus(receiver);
+    };
+    add(zmsFile(zmsTag(18, 0, amfString("onMetaData") + amfString("audiocodecid")) + bluePictures(16)));
+    EXPECT_EQ(receiver.times.size(), 17u);
+    EXPECT_FALSE(receiver.distance);
+    add(levelSound(0, 1000));
+    EXPECT_EQ(receiver.distance, 1500);
 }
 
 }  // namespace

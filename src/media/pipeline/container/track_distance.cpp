@@ -1,5 +1,6 @@
 #include "media/pipeline/container/track_distance.h"
 
+#include "media/sound/sound_format.h"
 #include "media/video/video_format.h"
 
 bool TrackDistance::isEndOfPictures(const MediaMessage& message) {
@@ -9,12 +10,28 @@ bool TrackDistance::isEndOfPictures(const MediaMessage& message) {
            Mpeg4Packet(message.payload[1]) == Mpeg4Packet::kEndOfSequence;
 }
 
+bool TrackDistance::isSoundConfiguration(const MediaMessage& message) {
+    return message.type == MediaMessage::kAudio && message.payload.size() > 1 &&
+           SoundFormat{message.payload[0]}.codec() == SoundFormat::kAac &&
+           Mpeg4Packet(message.payload[1]) == Mpeg4Packet::kConfiguration;
+}
+
 bool TrackDistance::follow(const MediaMessage& message) {
     if (isEndOfPictures(message)) return false;
+    // Its own description: the flags in a file's header often name sound that it has not.
+    if (message.isData())
+        speaksOfSound_ |= asText(message.payload).find("audiocodecid") != std::string_view::npos;
     if (message.type != MediaMessage::kAudio && message.type != MediaMessage::kVideo) return true;
+    if (isSoundConfiguration(message)) return true;
     const int track = message.type == MediaMessage::kVideo;
     last[track] = message.timestamp;
-    const int32_t late = last[1 - track].value_or(message.timestamp) - message.timestamp;
+    if (!start_) start_ = message.timestamp;
+    if (!hasBoth()) {
+        const int32_t waited = message.timestamp - *start_;
+        awaited_ = speaksOfSound_ && last[1] && waited < kFurthestMs ? waited : 0;
+        return true;
+    }
+    const int32_t late = *last[1 - track] - message.timestamp;
     if (late < kFurthestMs) widen(late);
     return late < kFurthestMs;
 }
