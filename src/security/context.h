@@ -75,6 +75,7 @@ class SecurityContext : public GCFinalizable {
 
     // --- access.cpp: may code with these rights use what belongs to `target`?
     bool canAccess(SecurityContext* target) { return target == this || canAccessOther(target); }
+    bool sharesWith(SecurityContext& other) { return canAccess(&other) && other.canAccess(this); }
     bool canAccessRelaxed(
         SecurityContext* target);  // always, among the first machine's movies up to version 8
     bool canAccessStageOwner();    // the same with the root movie

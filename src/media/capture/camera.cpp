@@ -9,7 +9,7 @@
 #include "platform/host/camera.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
-#include "security/scoped_context.h"
+#include "security/quiet_check.h"
 #include "security/settings.h"
 
 Camera::Camera(Player& player, CameraDevice& device, ScriptMachine machine, bool createdAsDefault)
@@ -195,12 +195,12 @@ Camera* CameraList::get(const std::optional<std::string>& device, ScriptMachine 
         index = size_t(known == cameras_.end() ? defaultIndex() : (*known)->device().index);
     }
     if (index >= names().size()) return nullptr;
-    const ScopedSecurityWarnings quiet(player_, false);
+    const QuietCheck quiet(player_);
     SecurityContext* const caller = player_.rights.asker;
     for (const auto& each : cameras_) {
         const bool isSame = each->device().index == int(index) && each->createdAsDefault == !device &&
                             each->machine == machine;
-        if (isSame && (!caller || caller->canAccess(each->context))) return each.get();
+        if (isSame && (!caller || caller->sharesWith(*each->context))) return each.get();
     }
     CameraDevice& owner = CameraRegistry::of(*player_.globals).device(int(index));
     return cameras_.emplace_back(new Camera(player_, owner, machine, !device)).get();

@@ -7,7 +7,7 @@
 #include "platform/host/audio.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
-#include "security/scoped_context.h"
+#include "security/quiet_check.h"
 #include "security/settings.h"
 #include "vm1/ork1_machine.h"
 
@@ -156,11 +156,11 @@ Microphone* MicrophoneList::get(int index) {
     assert(script_thread::isCurrent());
     const bool isDefault = index == kDefault;
     if (isDefault) index = defaultIndex();
-    const ScopedSecurityWarnings quiet(player_, false);
+    const QuietCheck quiet(player_);
     SecurityContext* const caller = player_.rights.asker;
     for (const auto& each : microphones_) {
         if (each->device().index != index || each->createdAsDefault != isDefault) continue;
-        if (!caller || caller->canAccess(each->object().securityContext)) return each.get();
+        if (!caller || caller->sharesWith(*each->object().securityContext)) return each.get();
     }
     Ork1Machine& machine = *player_.ork1;
     Ork1Object* const object = size_t(index) < names().size() ? machine.newObject() : nullptr;

@@ -154,7 +154,7 @@ void partClosedMovies(Player& player, std::vector<TabStop>& stops) {
     for (; !stops.empty(); first = stops.empty() ? nullptr : rightsOf(*stops[0].object)) {
         const auto rest = std::ranges::stable_partition(stops, [&](const TabStop& stop) {
             SecurityContext* const other = rightsOf(*stop.object);
-            return first == other || (first && other && first->canAccess(other) && other->canAccess(first));
+            return first == other || (first && other && first->sharesWith(*other));
         });
         parted.insert(parted.end(), stops.begin(), rest.begin());
         stops.erase(stops.begin(), rest.begin());

@@ -245,6 +245,35 @@ TEST_F(Hearing, WhoHasAPanelIsNotToldWhatTheUserDoesBesideIt) {
     }
 }
 
+TEST_F(Hearing, WhoHasAMenuIsNotToldOfClosedObjectsThatItIsFor) {
+    serve("b/guest.zmv", od3(R"(
+        Security.allowDomain("*");
+        function listen(menu:ContextMenu, answer:EventDispatcher):void {
+            menu.addEventListener("menuSelect", function(e:*):void {
+                for each (var each:* in [e, e.clone()]) trace(each.mouseTarget == stage, each.contextMenuOwner == stage);
+                answer.dispatchEvent(e);
+            });
+        })"));
+    EXPECT_EQ(playOd3(R"(
+        load("$b/guest.zmv", function(loader:Loader):void {
+            var menu:ContextMenu = new ContextMenu(), panel:Sprite = new Sprite(), answer:Sprite = new Sprite();
+            Object(loader.content).listen(menu, answer);
+            answer.addEventListener("menuSelect", function(e:ContextMenuEvent):void { trace(e.mouseTarget == root, e.contextMenuOwner == panel); });
+            menu.dispatchEvent(new ContextMenuEvent("menuSelect", false, false, InteractiveObject(root), panel));
+        });)"),
+              "true true\ntrue true\ntrue true\n");
+}
+
+TEST_F(Hearing, AMirrorOfTextsIsWhereItsMovieMayDispatchEvents) {
+    const std::string name = R"(
+        ids(function():* { new TextElement("buy", null, stage); return "ok"; },
+            function():* { new TextElement().eventMirror = loaderInfo; }, function():* { new TextElement().eventMirror = new Sprite(); return "ok"; });)";
+    serve("b/guest.zmv", od3("addEventListener('addedToStage', function(e:Event):void {" + name +
+                             "}); if (stage) dispatchEvent(new Event('addedToStage'));"));
+    EXPECT_EQ(playOd3(name + R"(load("$b/guest.zmv", function(loader:Loader):void {});)"),
+              "ok 2118 ok\n2070 2118 ok\n");
+}
+
 // It has taken an event that was meant for it alone, and answers with that when its own is to be copied.
 TEST_F(Hearing, AGuestDoesNotSlipAnEventOfThePageIntoItsOwn) {
     serve("b/guest.zmv", od3(R"(

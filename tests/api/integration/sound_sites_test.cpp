@@ -34,4 +34,29 @@ TEST_F(SoundSites, AFileOfAnotherSitePlaysButIsReadOnlyUnderAPolicyFile) {
               "Song 3 seen false\nseen\n");
 }
 
+// What one records the other could hear.
+TEST_F(SoundSites, ShareMicrophonesAndCamerasWhereBothLetEachOtherIn) {
+    host::setAudioInputs({"Desk"});
+    host::setCameras({"Desk"});
+    const std::string lets = "Security.allowDomain('*');";
+    for (const bool isPageOpen : {false, true}) {
+        for (const bool isGuestOpen : {false, true}) {
+            serve("b/guest.zmv", od3((isGuestOpen ? lets : "") + R"(
+                var microphone:Microphone = Microphone.get(), camera:Camera = Camera.get();
+                loaderInfo.sharedEvents.addEventListener("ask", function(e:*):void { e.answer(microphone, camera); });)"));
+            EXPECT_EQ(playOd3((isPageOpen ? lets : "") + R"(
+                class Ask extends Event {
+                    public function Ask() { super("ask"); }
+                    public function answer(m:Microphone, c:Camera):void { trace(m == Microphone.get(), c == Camera.get()); }
+                }
+                Microphone.get(); Camera.get();
+                load("$b/guest.zmv", function(loader:Loader):void { loader.contentLoaderInfo.sharedEvents.dispatchEvent(new Ask()); });)"),
+                      isPageOpen && isGuestOpen ? "true true\n" : "false false\n")
+                << isPageOpen << isGuestOpen;
+        }
+    }
+    host::setAudioInputs({});
+    host::setCameras({});
+}
+
 }  // namespace

@@ -1,6 +1,9 @@
 #include "api/text/engine/elements.h"
 
+#include "api/display/loading/loader_info.h"
 #include "api/display/sprite.natives.h"
+#include "api/display/stage.h"
+#include "api/display/stage.natives.h"
 #include "api/text/engine/elements.natives.h"
 #include "api/text/engine/text_block.h"
 
@@ -64,8 +67,13 @@ EventDispatcherObject* ContentElementNatives::get_eventMirror(NativeCall&, Conte
     return self->eventMirror;
 }
 
-void ContentElementNatives::set_eventMirror(NativeCall&, ContentElementObject* self,
+// It will hear what happens on a line, so whoever may dispatch no events there may not name it either.
+void ContentElementNatives::set_eventMirror(NativeCall& call, ContentElementObject* self,
                                             EventDispatcherObject* value) {
+    if (auto* const stage = dynamic_cast<StageObject*>(value))
+        StageNatives::requireOwnerPermissions(call, stage);
+    if (dynamic_cast<const LoaderInfoObject*>(value))
+        PlayerToplevel::of(call).throwIllegalOperationError(ErrorId::kLoaderInfoLacksMethod);
     self->eventMirror = value;
 }
 
