@@ -8,6 +8,7 @@
 #include "api/events/raise.h"
 #include "display/display_list.h"
 #include "player/calls/events.h"
+#include "player/calls/text.h"
 #include "player/core/devices.h"
 #include "player/core/input.h"
 #include "player/core/script_run.h"
@@ -116,9 +117,16 @@ bool event_calls::key(Player& player, const KeyEvent& event, bool down) {
     PlayerVmCore& core = *player.ork2;
     DisplayObject* const focus = player.input.focus.object;
     const KeyTarget target = keyTarget(player, focus);
-    dispatchKeyboardEvent(target.object, down ? core.name<"keyDown">() : core.name<"keyUp">(),
-                          event.characterCode(), event.scriptKeyCode(player.scriptRun.ork2Version),
-                          int32_t(event.location), target.actedIn);
+    const auto tell = [&](EventDispatcherObject& at, SecurityContext* actedIn) {
+        dispatchKeyboardEvent(at, down ? core.name<"keyDown">() : core.name<"keyUp">(), event.characterCode(),
+                              event.scriptKeyCode(player.scriptRun.ork2Version), int32_t(event.location),
+                              actedIn);
+    };
+    const bool isLabel = text_calls::isLabel(focus);
+    EventDispatcherObject* const stage = stageOf(player);
+    const bool isKeptFromStage = AncestorChain(target.object).objects().back() != stage;
+    tell(target.object, isLabel ? nullptr : target.actedIn);
+    if (isLabel && isKeptFromStage) tell(*stage, nullptr);
 
     const bool pressesFocus = down && event.pressesButtons() && !event.isRepeated &&
                               player.input.focus.rectShown && focus == player.input.focus.object;

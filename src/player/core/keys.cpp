@@ -53,13 +53,11 @@ void Player::keyDown(const KeyEvent& event) {
     const bool movieHears = !panel;  // else the settings panel has the keys
     if (!movieHears && !storage_calls::panelTakesInput(*this)) return storage_calls::putOffPanel(*this);
     devices.lastKeyEvent = event;
-    input.lastKeyContext = nullptr;
-    if (input.focus.object && input.focus.object->timeline) {
-        input.lastKeyContext = input.focus.object->timeline->movie->securityContext;
-    }
+    const DisplayObject* const focus = input.focus.object;
+    const bool isTyped = focus && focus->timeline && !text_calls::isLabel(focus);
+    input.lastKeyContext = isTyped ? focus->timeline->movie->securityContext.get() : nullptr;
     input.focus.inKeyEvent = true;
     input.focus.changedInKeyEvent = false;
-    const DisplayObject* const focus = input.focus.object;
     bool hasCode = false;  // a button's or clip's, for this key
 
     if (movieHears) {

@@ -99,6 +99,37 @@ TEST_F(Hearing, WhatIsTypedIntoAnOldMovieIsToldToThoseWhoMayAccessIt) {
     }
 }
 
+// The user clicks on a field of a guest and types.
+TEST_F(Hearing, OnlyWhereTheUserCanTypeAGuestKeepsKeysFromThePage) {
+    const std::string page =
+                          "stage.addEventListener('keyDown', function(e:Event):void { trace('page', e.target "
+                          "== stage); });",
+                      oldPage = R"(
+        Key.addListener({onKeyDown: function() { trace("page " + Key.getCode()); }});
+        createEmptyMovieClip("guest", 1).loadMovie("$b/old.zmv");
+        setTimeout(function() { trace("end"); }, 300);)";
+    for (const std::string kind : {"dynamic", "input"}) {
+        const std::string field = "field.type = '" + kind + "';",
+                          heard = kind == "input" ? "" : "page true\n";
+        serve("b/old.zmv", movie("createTextField('field', 1, 0, 0, 50, 50);" + field));
+        serve("b/new.zmv", od3("var field:TextField = addChild(new TextField()) as TextField;" + field +
+                               "addEventListener('keyDown', function(e:Event):void { trace('guest'); });"));
+        const auto typed = [&] {
+            clickAt(10);
+            trace.clear();
+            type("x");
+            return trace;
+        };
+        playOd3(page + "load('$b/old.zmv', function(loader:Loader):void {});");
+        EXPECT_EQ(typed(), heard) << kind;
+        playOd3(page + "load('$b/new.zmv', function(loader:Loader):void {});");
+        EXPECT_EQ(typed(), "guest\n" + heard) << kind;
+        serve("a/main.zmv", movie(oldPage));
+        playUrl("$a/main.zmv");
+        EXPECT_EQ(typed(), kind == "input" ? "page 0\n" : "page 120\n") << kind;
+    }
+}
+
 // The guest keeps whatever events it has had a hand in, and looks through them for the page's variables.
 TEST_F(Hearing, AnEventOfAGuestDoesNotHandItThePageThatPassesItOn) {
     serve("b/guest.zmv", od3(R"(

@@ -115,6 +115,11 @@ bool text_calls::isPassword(DisplayObject& object) {
     return field && field->hasFlag(TextField::kPassword);
 }
 
+bool text_calls::isLabel(const DisplayObject* object) {
+    const TextField* const field = object && object->isTextField() ? TextField::of(*object) : nullptr;
+    return field && !field->isEditable();
+}
+
 text_calls::CaretPlace text_calls::caretPlace(DisplayObject& object) {
     TextField* field = TextField::of(object);
     return field ? caretInWindow(*field) : CaretPlace();
