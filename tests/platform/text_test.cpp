@@ -1,5 +1,6 @@
 #include <fontconfig/fontconfig.h>
 #include <gtest/gtest.h>
+#include <pango/pangocairo.h>
 
 #include <algorithm>
 #include <cmath>
@@ -136,6 +137,10 @@ void installCopies() {
     packed.setAllNames("Packed");
     packed.packForWeb();
     packed.install("zindo-packed.woff");
+
+    FontCopy leaving;
+    leaving.setAllNames("Leaving");
+    leaving.install("zindo-leaving.ttf");
 }
 
 // Installed fonts are listed once in a process.
@@ -345,6 +350,61 @@ TEST(Canvas, GlyphsStandOnTheBaseline) {
     host::restore(p.canvas);
     host::fillBox(p.canvas, {0, 0, 32, 32}, 0xFFFFFFFF);
     EXPECT_EQ(p.at(0, 0), 0xFFFFFFFFu) << "no size leaves the canvas unusable";
+}
+
+// Fontconfig has rules for single sizes, and makes bold and slanted letters where a family has none.
+TEST(Canvas, LettersLookInEverySizeAsPangoShowsThem) {
+    PangoFontMap* const map = pango_cairo_font_map_new();
+    pango_cairo_font_map_set_resolution(PANGO_CAIRO_FONT_MAP(map), 72);
+    PangoContext* const context = pango_font_map_create_context(map);
+    cairo_font_options_t* const options = cairo_font_options_create();
+    cairo_font_options_set_hint_metrics(options, CAIRO_HINT_METRICS_ON);
+    cairo_font_options_set_hint_style(options, CAIRO_HINT_STYLE_SLIGHT);
+    cairo_font_options_set_antialias(options, CAIRO_ANTIALIAS_GRAY);
+    pango_cairo_context_set_font_options(context, options);
+    const struct {
+        const char *name, *wanted;
+        int style;
+        const char16_t* letter;
+    } fonts[] = {{"DejaVu Sans", "DejaVu Sans", 0, u"g"},
+                 {"IPAGothic", "IPAGothic Bold Italic", host::kBold | host::kItalic, u"あ"},
+                 {"Noto Color Emoji", "Noto Color Emoji", 0, u"\U0001F600"}};
+    for (const auto& [name, wanted, style, letter] : fonts) {
+        PangoFontDescription* const description = pango_font_description_from_string(wanted);
+        const host::TextLine line = lay(name, 20, style, letter);
+        ASSERT_EQ(line.glyphs.size(), 1u) << name;
+        for (const double size : {6.0, 7.5, 20.25, 24.0}) {
+            Picture ours, theirs;
+            host::drawGlyphs(ours.canvas, line.glyphs.data(), 1, float(size), 0xFF000000, 2, 25);
+
+            pango_font_description_set_absolute_size(description, size * PANGO_SCALE);
+            PangoFont* const font = pango_font_map_load_font(map, context, description);
+            cairo_surface_t* const surface = cairo_image_surface_create_for_data(
+                reinterpret_cast<uint8_t*>(theirs.data.data()), CAIRO_FORMAT_ARGB32, 32, 32, 32 * 4);
+            cairo_t* const cr = cairo_create(surface);
+            cairo_set_scaled_font(cr, pango_cairo_font_get_scaled_font(PANGO_CAIRO_FONT(font)));
+            const cairo_glyph_t glyph{line.glyphs[0].glyph, 2, 25};
+            cairo_show_glyphs(cr, &glyph, 1);
+            cairo_destroy(cr);
+            cairo_surface_destroy(surface);
+            g_object_unref(font);
+            EXPECT_GT(ours.painted(), 4) << wanted << " " << size;
+            EXPECT_EQ(ours.data, theirs.data) << wanted << " " << size;
+        }
+        pango_font_description_free(description);
+    }
+    cairo_font_options_destroy(options);
+    g_object_unref(context);
+    g_object_unref(map);
+}
+
+TEST(Canvas, AFontThatIsRemovedTakesNoOtherTextAway) {
+    const host::TextLine gone = lay("Leaving", 20, 0, u"H"), line = lay("Helvetica", 20, 0, u"H");
+    std::filesystem::remove(std::filesystem::temp_directory_path() / "zindo-leaving.ttf");
+    Picture p;
+    host::drawGlyphs(p.canvas, gone.glyphs.data(), 1, 19, 0xFF000000, 5, 25);
+    host::drawGlyphs(p.canvas, line.glyphs.data(), 1, 19, 0xFF000000, 5, 25);
+    EXPECT_GT(p.painted(), 0);
 }
 
 TEST(Canvas, LettersBetweenPixelsLookTheSameWhereverTheyStand) {

@@ -1,5 +1,6 @@
 #include "platform/host/font.h"
 
+#include <cairo-ft.h>
 #include <fontconfig/fontconfig.h>
 #include <ft2build.h>
 #include <pango/pangocairo.h>
@@ -13,6 +14,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <memory>
 #include <numeric>
 #include <span>
@@ -32,6 +34,8 @@ namespace {
 
 // Larger text is laid out at this size: nobody can read it, and Pango counts in 1/1024 pixels of 32 bits.
 constexpr int kMaxSize = 8192;
+
+constexpr int kAnySize = 12;
 
 constexpr char kNoBreakBlank[] = "\u00A0";
 constexpr char32_t kNoBreakHyphen = 0x2011;
@@ -113,6 +117,8 @@ struct Font {
     std::string file;
     int index;
     float ascent = 0, descent = 0;  // both 0 until asked for
+    FcPattern* wanted = nullptr;    // what fontconfig was asked for; null until Pango has loaded it
+    FcFontSet* faces = nullptr;     // of its file; null until it is scaled
 };
 
 const char* text(FcPattern* pattern, const char* object, int n = 0) {
@@ -149,16 +155,14 @@ class FontMap {
     FontMap() {
         pango_cairo_font_map_set_resolution(PANGO_CAIRO_FONT_MAP(map_), 72);
         pango_fc_font_map_set_default_substitute(PANGO_FC_FONT_MAP(map_), &FontMap::nameFile, this, nullptr);
-        cairo_font_options_t* options = cairo_font_options_create();
-        cairo_font_options_set_hint_metrics(options, CAIRO_HINT_METRICS_ON);
-        cairo_font_options_set_hint_style(options, CAIRO_HINT_STYLE_SLIGHT);
-        cairo_font_options_set_antialias(options, CAIRO_ANTIALIAS_GRAY);
-        pango_cairo_context_set_font_options(context_, options);
-        cairo_font_options_destroy(options);
+        cairo_font_options_set_hint_metrics(options_, CAIRO_HINT_METRICS_ON);
+        cairo_font_options_set_hint_style(options_, CAIRO_HINT_STYLE_SLIGHT);
+        cairo_font_options_set_antialias(options_, CAIRO_ANTIALIAS_GRAY);
+        pango_cairo_context_set_font_options(context_, options_);
         layout_ = pango_layout_new(context_);
         pango_layout_set_single_paragraph_mode(layout_, TRUE);
         pango_layout_set_auto_dir(layout_, FALSE);
-        listInstalled();
+        installed_ = listFonts(canBeSet);
     }
 
     Font* get(FontId id) { return id < fonts_.size() ? &fonts_[id] : nullptr; }
@@ -211,11 +215,23 @@ class FontMap {
         return line;
     }
 
-    PangoFont* load(FontId id, double size, int style = 0) {
+    PangoFont* load(FontId id, int size, int style) {
         PangoFontDescription* request = ask(id, size, style);
         PangoFont* font = pango_font_map_load_font(map_, context_, request);
         pango_font_description_free(request);
         return font;
+    }
+
+    // Kept by the map. Null: it cannot be made.
+    cairo_scaled_font_t* scaled(FontId id, double size) {
+        constexpr size_t kMostKept = 512;
+        if (scaled_.size() >= kMostKept) {
+            for (const auto& entry : scaled_) cairo_scaled_font_destroy(entry.second);
+            scaled_.clear();
+        }
+        cairo_scaled_font_t*& scaled = scaled_[{id, size}];
+        if (!scaled) scaled = scale(id, size);
+        return scaled;
     }
 
   private:
@@ -223,6 +239,44 @@ class FontMap {
         FontId id;
         int style;
     };
+
+    // As Pango would load it, which looks through all installed fonts for each size: text that grows would
+    // wait for that. Fontconfig has rules for single sizes, so it is asked each time, about this file alone.
+    cairo_scaled_font_t* scale(FontId id, double size) {
+        Font& font = fonts_[id];
+        if (!font.faces) {
+            if (PangoFont* const loaded = load(id, kAnySize, 0)) g_object_unref(loaded);
+            font.faces =
+                listFonts([&](FcPattern* face) { return hasName(face, FC_FILE, font.file.c_str()); });
+        }
+        if (!font.wanted || font.faces->nfont == 0) return nullptr;
+        FcPattern* const wanted = FcPatternDuplicate(font.wanted);
+        for (const char* const object : {FC_SIZE, FC_PIXEL_SIZE}) {
+            FcPatternDel(wanted, object);
+            FcPatternAddDouble(wanted, object, size);
+        }
+        cairo_ft_font_options_substitute(options_, wanted);
+        FcDefaultSubstitute(wanted);
+        FcResult result;
+        FcPattern* const face = FcFontSetMatch(nullptr, &font.faces, 1, wanted, &result);
+        FcPatternDestroy(wanted);
+        if (!face) return nullptr;
+        FcMatrix upright, *shape = &upright;
+        FcMatrixInit(&upright);
+        FcPatternGetMatrix(face, FC_MATRIX, 0, &shape);
+        FcPatternGetDouble(face, FC_PIXEL_SIZE, 0, &size);
+        cairo_matrix_t em, identity;
+        cairo_matrix_init(&em, size * shape->xx, -size * shape->yx, -size * shape->xy, size * shape->yy, 0,
+                          0);
+        cairo_matrix_init_identity(&identity);
+        cairo_font_face_t* const loaded = cairo_ft_font_face_create_for_pattern(face);
+        cairo_scaled_font_t* const scaled = cairo_scaled_font_create(loaded, &em, &identity, options_);
+        cairo_font_face_destroy(loaded);
+        FcPatternDestroy(face);
+        if (cairo_scaled_font_status(scaled) == CAIRO_STATUS_SUCCESS) return scaled;
+        cairo_scaled_font_destroy(scaled);
+        return nullptr;
+    }
 
     int widthOfBlank(FontId id, int size, int style) {
         if (id != blank_.font || size != blank_.size || style != blank_.style) {
@@ -282,10 +336,11 @@ class FontMap {
         const char* family;
         for (int n = 0; (family = text(wanted, FC_FAMILY, n)); ++n) {
             if (!std::string_view(family).starts_with(kFileOf)) continue;
-            const Font* font = static_cast<FontMap*>(self)->get(FontId(std::atoi(family + kFileOf.size())));
+            Font* const font = static_cast<FontMap*>(self)->get(FontId(std::atoi(family + kFileOf.size())));
             FcPatternRemove(wanted, FC_FAMILY, n);
-            if (font)
-                FcPatternAddString(wanted, FC_FILE, reinterpret_cast<const FcChar8*>(font->file.c_str()));
+            if (!font) return;
+            FcPatternAddString(wanted, FC_FILE, reinterpret_cast<const FcChar8*>(font->file.c_str()));
+            if (!font->wanted) font->wanted = FcPatternDuplicate(wanted);
             return;
         }
     }
@@ -311,17 +366,19 @@ class FontMap {
     }
 
     // In fontconfig's order, by which it chooses between equals.
-    void listInstalled() {
-        installed_ = FcFontSetCreate();
+    template <typename Takes>
+    static FcFontSet* listFonts(Takes takes) {
+        FcFontSet* const fonts = FcFontSetCreate();
         for (const FcSetName set : {FcSetSystem, FcSetApplication}) {
             const FcFontSet* found = FcConfigGetFonts(nullptr, set);
             for (int i = 0; found && i < found->nfont; ++i) {
                 FcPattern* font = found->fonts[i];
-                if (!canBeSet(font)) continue;
+                if (!takes(font)) continue;
                 FcPatternReference(font);
-                FcFontSetAdd(installed_, font);
+                FcFontSetAdd(fonts, font);
             }
         }
+        return fonts;
     }
 
     // Whether Pango takes it: outlines in TrueType or CFF form, and not packed for the web.
@@ -340,10 +397,12 @@ class FontMap {
 
     PangoFontMap* map_ = pango_cairo_font_map_new();
     PangoContext* context_ = pango_font_map_create_context(map_);
+    cairo_font_options_t* options_ = cairo_font_options_create();
     PangoLayout* layout_;
     FcFontSet* installed_;
     std::vector<Font> fonts_;
     std::unordered_map<PangoFont*, Known> byFont_;
+    std::map<std::pair<FontId, double>, cairo_scaled_font_t*> scaled_;
     struct {
         FontId font = kNoFont;
         int size = 0, style = 0, width = 0;
@@ -608,7 +667,6 @@ bool fontHeight(FontId id, float* ascent, float* descent) {
 
 FontId styledFont(FontId id, int style) {
     assert(script_thread::isCurrent());
-    constexpr double kAnySize = 12;
     PangoFont* font = style && fontMap().get(id) ? fontMap().load(id, kAnySize, style) : nullptr;
     if (!font) return id;
     const FontId styled = fontMap().add(font, style);
@@ -716,12 +774,7 @@ std::vector<bool> findLineBreaks(const char16_t* text, int count) {
 
 cairo_scaled_font_t* scaledFont(FontId id, double size) {
     if (!fontMap().get(id)) return nullptr;
-    PangoFont* font = fontMap().load(id, std::min<double>(size, kMaxSize));
-    if (!font) return nullptr;
-    cairo_scaled_font_t* scaled = pango_cairo_font_get_scaled_font(PANGO_CAIRO_FONT(font));
-    if (scaled) cairo_scaled_font_reference(scaled);
-    g_object_unref(font);
-    return scaled;
+    return cairo_scaled_font_reference(fontMap().scaled(id, std::min<double>(size, kMaxSize)));
 }
 
 }  // namespace host
