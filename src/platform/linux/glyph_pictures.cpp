@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <queue>
 #include <tuple>
 
 #include "platform/linux/font_map.h"
@@ -11,7 +12,7 @@ namespace host {
 namespace {
 
 constexpr int kQuarters = 4;
-constexpr size_t kMostBytes = 16 << 20;  // in all pictures; beyond that all are dropped
+constexpr size_t kMostBytes = 16 << 20;  // in all pictures; beyond that the oldest are dropped
 size_t bytesInAll = 0;
 
 // A drawing of coverage alone.
@@ -58,11 +59,10 @@ struct Extent {
 
 GlyphPictures& GlyphPictures::of(FontId font, float size, const cairo_matrix_t& m) {
     using Key = std::tuple<FontId, float, double, double, double, double>;
-    static auto& all = *new std::map<Key, GlyphPictures>;  // kept until the program ends, as fonts are
-    if (bytesInAll > kMostBytes) {
-        all.clear();
-        bytesInAll = 0;
-    }
+    using All = std::map<Key, GlyphPictures>;
+    static auto& all = *new All;  // kept until the program ends, as fonts are
+    static auto& byAge = *new std::queue<All::iterator>;
+    for (; bytesInAll > kMostBytes; byAge.pop()) all.erase(byAge.front());
     const Key key{font, size, m.xx, m.yx, m.xy, m.yy};
     if (const auto known = all.find(key); known != all.end()) return known->second;
     cairo_scaled_font_t* scaled = scaledFont(font, size);
@@ -70,17 +70,24 @@ GlyphPictures& GlyphPictures::of(FontId font, float size, const cairo_matrix_t& 
         cairo_scaled_font_destroy(scaled);
         scaled = nullptr;
     }
-    return all.try_emplace(key, scaled, m).first->second;
+    byAge.push(all.try_emplace(key, scaled, m).first);
+    return byAge.back()->second;
 }
 
 GlyphPictures::GlyphPictures(cairo_scaled_font_t* font, const cairo_matrix_t& toPixels)
     : font_(font), toPixels_(toPixels) {
     constexpr size_t kBytesOfFont = 4096;
-    bytesInAll += kBytesOfFont;
+    count(kBytesOfFont);
 }
 
 GlyphPictures::~GlyphPictures() {
+    bytesInAll -= bytes_;
     cairo_scaled_font_destroy(font_);
+}
+
+void GlyphPictures::count(size_t bytes) {
+    bytes_ += bytes;
+    bytesInAll += bytes;
 }
 
 GlyphPictures::Picture GlyphPictures::render(uint32_t glyph, double x, double y) const {
@@ -121,7 +128,7 @@ const GlyphPictures::Picture& GlyphPictures::picture(uint32_t glyph, int quarter
     const auto [entry, isNew] = pictures_.try_emplace(key);
     if (isNew) {
         entry->second = render(glyph, double(quarterX) / kQuarters, double(quarterY) / kQuarters);
-        bytesInAll += sizeof *entry + entry->second.coverage.size();
+        count(sizeof *entry + entry->second.coverage.size());
     }
     return entry->second;
 }

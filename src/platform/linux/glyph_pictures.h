@@ -39,9 +39,11 @@ class GlyphPictures {
     };
     const Picture& picture(uint32_t glyph, int quarterX, int quarterY);
     Picture render(uint32_t glyph, double x, double y) const;
+    void count(size_t bytes);
 
     cairo_scaled_font_t* font_;
     const cairo_matrix_t toPixels_;
+    size_t bytes_ = 0;
     std::unordered_map<uint64_t, Picture> pictures_;
 };
 

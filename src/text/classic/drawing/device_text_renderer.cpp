@@ -201,10 +201,10 @@ void spaceDeviceLetters(TextField& field, const ShownRun& run, std::span<SeenPar
     }
 }
 
-// In quarters of a pixel: each further size needs new pictures of all letters while text grows.
+// In steps too small to be seen: each further size needs new pictures of all letters while text grows.
 static float shownSize(const DeviceFont& font, const SurfacePlace& place) {
-    constexpr double kQuarters = 4;
-    return float(std::round(font.size * place.scaleY * kQuarters) / kQuarters);
+    const double size = font.size * place.scaleY, steps = size < 32 ? 4 : size < 64 ? 2 : 1;  // of a pixel
+    return float(std::round(size * steps) / steps);
 }
 
 void drawDeviceText(TextField& field, DevicePicture& picture, const ShownRun& run, const RunStart& start,
