@@ -161,6 +161,7 @@ void DisplayList::pixelScale(double* x, double* y) const {
     pixelMatrix(&toPixels);
     *x = toPixels.getA() * kTwipsPerPixel;
     *y = toPixels.getD() * kTwipsPerPixel;
+    if (printTarget) *x = *y = printScale * kTwipsPerPixel / raster->scale();
     auto isOne = [](double scale) { return std::abs(scale - 1) <= kTolerance; };
     if (renderContext->frozen && !(isOne(*x) && isOne(*y))) *x = *y = 1;
 }

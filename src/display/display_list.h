@@ -147,6 +147,7 @@ class DisplayList : public GCRootRegion {
     // In a pass over the picture that the focused button is drawn into; else nothing.
     void addFocusRect(RenderPass* pass, const RenderContext* target);
     void freeAllRenderCaches();
+    bool isBesidePrinted(const DisplayObject& object) const;  // among the same children
 
     Player* player = nullptr;
     Matrix stageMatrix;  // stage twips to sub-pixels
@@ -164,8 +165,10 @@ class DisplayList : public GCRootRegion {
     bool bitmapSmoothingOff = false, bestBitmapSmoothing = false;
     bool cacheFeaturesUsed = false;
     bool treeChanged = false;
-    bool vectorOutput = false, printing = false;
-    const DisplayObject* printTarget = nullptr;  // only what is in it shows; null: everything
+    bool vectorOutput = false;
+    // Null: this is for the window. Else only what is in it shows: objects around it just place it.
+    DisplayObject* printTarget = nullptr;
+    double printScale = 1;  // from twips around it to sub-pixels
 
     SafeList<TimelineThread> timelines;  // playing: the play step steps them
     SafeList<TimelineThread> soundStreamTimelines;

@@ -120,6 +120,7 @@ void DisplayList::layoutForPrint(DisplayObject* object, const Rect& frame, const
     const bool floatForm = player && player->version8RulesApply();
     Scales scales = fit(frame, windowInSubpixels(frame, page, scale), floatForm);
     scales.x = scales.y = std::min(scales.x, scales.y);
+    printScale = scales.x;
     Matrix toPage;
     setScale(&toPage, scales, floatForm);
 

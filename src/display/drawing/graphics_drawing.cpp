@@ -94,7 +94,7 @@ bool GraphicsDrawing::canBeKept(const DisplayObject& object, const CharacterKind
         return std::holds_alternative<SolidPaint>(paint) || std::holds_alternative<GradientPaint>(paint);
     };
     return graphics.commands_.size() + graphics.meshValues_ >= kLeastKept && !request.grid &&
-           !request.clipOnly && !list.printing && !list.vectorOutput &&
+           !request.clipOnly && !list.printTarget && !list.vectorOutput &&
            std::ranges::all_of(graphics.paints_, isPlain);
 }
 

@@ -8,6 +8,7 @@
 #include "display/drawing/fill_matrix.h"
 #include "display/drawing/scale9_grid.h"
 #include "display/window_pixels.h"
+#include "foundation/numbers.h"
 #include "memory/edge_record_allocator.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -176,14 +177,14 @@ int32_t printedPixel(const DisplayObject& object) {
     const DisplayList& list = object.player().displayList;
     for (const DisplayObject* above = &object; above; above = above->parent)
         if (above->has3DTransform()) return list.raster->scale();  // drawn as for the window
-    return std::max(list.stageMatrix.transformDistance(kTwipsPerPixel), 1);
+    return std::max(roundToInt(list.printScale * kTwipsPerPixel), 1);
 }
 
 void OutlineDrawing::setLine(const Line& line, FillColorRecord* fill) {
     endLine();
     hasLine_ = fill;
     if (!fill) return;
-    const bool printing = object_.player().displayList.printing && !onlyBounds_;
+    const bool printing = object_.player().displayList.printTarget && !onlyBounds_;
     const int32_t pixel = printing ? printedPixel(object_) : windowPixel_;
     const int32_t least = printing && keepsWindowWidth(line) ? pixel : 0;
     for (LineStroker* pen : {&plain_.line, &stretched_.line}) {

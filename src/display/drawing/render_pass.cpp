@@ -127,7 +127,8 @@ void RenderPass::render(DisplayObject& object, const DrawContext& parentContext,
     if (object.parent && object.renderContext != object.parent->cacheOwner())
         object.setRenderContext(object.parent->cacheOwner());
     if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask) ||
-        object.player().playback.badContent || patience::isLost())
+        object.player().displayList.isBesidePrinted(object) || object.player().playback.badContent ||
+        patience::isLost())
         return;
     BitmapCache* const cache = object.isRenderedThroughCache() ? object.ext->bitmapCache : nullptr;
     DrawContext context = parentContext;
@@ -158,13 +159,10 @@ void RenderPass::render(DisplayObject& object, const DrawContext& parentContext,
 void DisplayObject::renderContent(RenderPass& pass, DrawContext& context, FillColorRecord* clip,
                                   const Scale9Grid* grid) {
     BlendGroupStack* groups = context.groups.groups.empty() ? nullptr : &context.groups;
-    const DisplayObject* const printed = player().displayList.printTarget;
     const CharacterKindOps& content = contentOf(*this);
     Rect reach = lacksPicture(*this) ? Rect() : drawnBounds;
     reach.outset(pass.raster.scale());  // smoothed borders may lie just outside
-    // What is printed may have its mask elsewhere, of which only the picture is made here.
-    const bool isShown = !printed || isSelfOrDescendantOf(printed) || isInMask();
-    if (isShown && reach.intersects(pass.raster.clipSubpixels())) {
+    if (reach.intersects(pass.raster.clipSubpixels())) {
         if (!content.render || !content.render(*this, pass, context, clip)) {
             context.shown = pass.raster.surroundings();
             draw(context, grid, false, false);
@@ -175,7 +173,7 @@ void DisplayObject::renderContent(RenderPass& pass, DrawContext& context, FillCo
         if (!hasFadedAway(*this, context.colorTransform)) flags |= kDrawn;
     } else if (groups) {
         pass.raster.advanceLayer(groups);  // the children form a group of their own
-    } else if (content.render && !printed && !pass.raster.isEmpty()) {
+    } else if (content.render && !pass.raster.isEmpty()) {
         content.render(*this, pass, context, clip);  // it parts the shapes around it also from elsewhere
     }
     pass.renderChildren(*this, context, clip, grid);

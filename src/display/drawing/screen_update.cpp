@@ -48,7 +48,13 @@ void paintFrame(DisplayList& list, const Rect& pixels, GpuCard* card) {
 
     const WorkScope work(list.player->gc, "[pre-render]");
     RenderPass pass(raster);
-    pass.render(*list.stageRoot, {list.stageMatrix, list.stageColorTransform, {}});
+    if (DisplayObject* const printed = list.printTarget) {
+        DrawContext around;
+        printed->parentTransformToStage(&around);
+        pass.renderChildren(*printed->parent, around, nullptr, nullptr);
+    } else {
+        pass.render(*list.stageRoot, {list.stageMatrix, list.stageColorTransform, {}});
+    }
     if (list.player->playback.renderAborted) return raster.reset();
     list.addFocusRect(&pass, list.renderContext);
     if (list.player->rendering.redrawRegionMode) {
@@ -123,7 +129,7 @@ void DisplayList::renderFrame(const Rect& pixels) {
 
 void DisplayList::addFocusRect(RenderPass* pass, const RenderContext* target) {
     const DisplayObject* focused = player->input.focus.object;
-    if (!focused || focusRect.isEmpty() || focused->renderContext != target) return;
+    if (!focused || printTarget || focusRect.isEmpty() || focused->renderContext != target) return;
     const Point origin = pictureCorner(*focused);
     Rect shown = focusRect;
     shown.offset(-origin.x, -origin.y);
@@ -132,4 +138,8 @@ void DisplayList::addFocusRect(RenderPass* pass, const RenderContext* target) {
 
 void DisplayList::freeAllRenderCaches() {
     stageRoot->freeRenderCacheTree();
+}
+
+bool DisplayList::isBesidePrinted(const DisplayObject& object) const {
+    return printTarget && &object != printTarget && object.parent == printTarget->parent;
 }

@@ -213,7 +213,7 @@ void Player::setDisplayListDirty(int32_t mode) {
 
 bool Player::isBitmapSizeAllowed(int32_t width, int32_t height, int32_t version) const {
     if (width < 0 || height < 0) return false;
-    const bool isForWindow = !displayList.printing;  // paper has several dots for each of its pixels
+    const bool isForWindow = !displayList.printTarget;  // paper has several dots for each of its pixels
     if (version < 10 && isForWindow) return width <= 2880 && height <= 2880;
     return width <= 8191 && height <= 8191 && int64_t{4} * width * height <= 0x3FFFFFF;
 }

@@ -1191,6 +1191,90 @@ job.send();
         EXPECT_EQ(page.at(x, y), (std::array{255, 255, 255})) << x;
 }
 
+TEST_F(Print, WhatStandsInOtherThingsPrintsAsIfItStoodAlone) {
+    constexpr uint8_t kTab = 0x30, kEnter = 0x24;
+    // Each hides, cuts or changes the sheet in the window, which is in the pane, as that is in the room.
+    const struct {
+        const char *what, *source;
+    } places[] = {
+        {"a scrolled pane in a scrolled pane, and nothing of it seen",
+         "pane.scrollRect = new Rectangle(30, 700, 50, 50); room.scrollRect = new Rectangle(0, 300, 9, 9);"},
+        {"a mask, and a soft one",
+         "pane.mask = box(room, 0, 0, 20, 20); room.mask = box(this, 0, 0, 20, 20, 0, 0.5);\n"
+         "room.cacheAsBitmap = room.mask.cacheAsBitmap = true;"},
+        {"a turned clip in a smaller one that scrolls",
+         "pane.rotation = 90; room.scaleX = room.scaleY = 0.5; room.scrollRect = new Rectangle(500, 0, 50, "
+         "50);"},
+        {"mirrored and stretched clips, in a grid",
+         "pane.scaleX = -2; room.scaleY = 3; room.scale9Grid = new Rectangle(20, 20, 20, 20);"},
+        {"what is filtered, and kept", "pane.filters = [new BlurFilter(20, 20)]; room.cacheAsBitmap = true;"},
+        {"what is blended, faded and coloured",
+         "pane.blendMode = 'multiply'; pane.alpha = 0.3;\n"
+         "room.transform.colorTransform = new ColorTransform(0, 1, 1);"},
+        {"what is hidden, and faded away", "pane.visible = false; room.alpha = 0;"},
+        {"what is in space", "pane.rotationY = 60; room.x = 500;"},
+        {"a mask of something else", "box(this, 0, 0, 9, 9).mask = pane;"},
+        {"others below and on top of it",
+         "pane.opaqueBackground = 0xC000;\n"
+         "for each (var popup in [box(pane, 0, 0, 200, 200), box(room, 0, 0, 200, 200)]) {\n"
+         "popup.opaqueBackground = 0xC0C0; popup.filters = [new BlurFilter()]; popup.blendMode = "
+         "'invert';\n}"},
+    };
+    for (const auto& place : places) {
+        SCOPED_TRACE(place.what);
+        host::answer(0, {});
+        open(std::string(R"(#movie 10 200x200 20
+import zindo.printing.*;
+function box(parent, x, y, width, height, color = 0, alpha = 1) {
+  var made = parent.addChild(new Sprite());
+  made.graphics.beginFill(color, alpha);
+  made.graphics.drawRect(x, y, width, height);
+  return made;
+}
+function sheetIn(parent) {
+  var sheet = box(parent, 0, 0, 150, 260, 0xFFF0C0), field = sheet.addChild(new TextField());
+  box(sheet, 10, 10, 60, 40, 0xC00000).filters = [new DropShadowFilter(8, 45, 0, 1, 6, 6)];
+  box(sheet, 80, 10, 60, 40, 0x0000C0, 0.5).tabEnabled = true;
+  box(sheet, 100, 30, 40, 40, 0x00C0C0).blendMode = "multiply";
+  box(sheet, 10, -220, 50, 400, 0x008000).scrollRect = new Rectangle(0, -140, 30, 60);
+  box(sheet, 60, 80, 80, 60, 0x800080).mask = box(sheet, 70, 90, 30, 30);
+  var turned = box(sheet, 0, 0, 30, 30, 0x808000);
+  turned.graphics.lineStyle(0, 0);
+  turned.graphics.lineTo(90, 30);
+  turned.x = 40; turned.y = 160; turned.rotation = 30; turned.cacheAsBitmap = true;
+  field.setNewTextFormat(new TextFormat("_sans", 20));
+  field.text = "Order"; field.x = 10; field.y = 210; field.height = 40;
+  sheet.x = 13; sheet.y = 17;
+  return sheet;
+}
+var room = addChild(new Sprite()), pane = room.addChild(new Sprite()), job = new PrintJob();
+var sheets = [sheetIn(new Sprite()), sheetIn(pane)];
+stage.addEventListener("keyDown", function(e) {
+  if (e.keyCode == 9) return;
+  job.start();
+  for each (var asBitmap in [false, true])
+    for each (var area in [null, new Rectangle(20, 5, 120, 250)])
+      for each (var sheet in sheets) job.addPage(sheet, area, new PrintJobOptions(asBitmap));
+  job.send();
+});
+)") + place.source,
+             odc::Language::kOd3);
+        host::sendKey(host::window(0), {.key = kTab});  // a frame shows where the focus is
+        host::step(100);
+        const Picture screen = ofWindow();
+        host::sendKey(host::window(0), {.key = kEnter});
+        const std::vector<std::string> documents = host::printed();
+        ASSERT_EQ(documents.size(), 1u) << traces.take();
+        const std::vector<Picture> pages = rendered(documents[0], 3);
+        ASSERT_EQ(pages.size(), 8u);
+        for (size_t page = 0; page < pages.size(); page += 2)
+            EXPECT_LE(difference(pages[page], pages[page + 1], 400), 40) << page;
+        host::step(100);
+        EXPECT_EQ(difference(ofWindow(), screen), 0) << "the window afterwards";
+        host::sendClose(host::window(0));
+    }
+}
+
 TEST_F(Print, APageShowsTheVariablesThatItsScriptHasJustSet) {
     host::answer(0, {});
     open(R"(#movie 8 200x200 20

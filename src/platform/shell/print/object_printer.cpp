@@ -127,7 +127,8 @@ void writeQuad(PostScript& out, PostScript::Use use, const Rect& rect, const Mat
 void ObjectPrinter::print(DisplayObject& object, const DrawContext& parentContext,
                           const Scale9Grid* inheritedGrid) {
     if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask) ||
-        object.player().playback.badContent || object.player().stackExhausted())
+        object.player().displayList.isBesidePrinted(object) || object.player().playback.badContent ||
+        object.player().stackExhausted())
         return;
     DrawContext context = parentContext;
     context.enter(object);
@@ -147,8 +148,13 @@ void ObjectPrinter::print(DisplayObject& object, const DrawContext& parentContex
     const Point offset = hasFrame ? object.ext->bitmapCache->contentOffset() : Point();
     const Scale9Grid* const grid =
         prepareScale9Grid(object, parentContext.matrix, offset, &ownGrid, inheritedGrid);
-    if (object.isSelfOrDescendantOf(&target_) && object.drawnBounds.intersects(page_))
-        printContent(object, context, grid);
+    if (object.drawnBounds.intersects(page_)) printContent(object, context, grid);
+    printChildren(object, context, grid);
+    if (hasFrame) out_.restore();
+    if (isMasked) out_.restore();
+}
+
+void ObjectPrinter::printChildren(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid) {
     for (DisplayObject* child = object.firstChild; child;) {
         if (child->ext->clipDepth && !child->hasFlag(DisplayObject::kIsMask)) {
             child = printMasked(*child, context);
@@ -157,23 +163,16 @@ void ObjectPrinter::print(DisplayObject& object, const DrawContext& parentContex
             child = child->nextSibling;
         }
     }
-    if (hasFrame) out_.restore();
-    if (isMasked) out_.restore();
 }
 
-Rect ObjectPrinter::reachOf(DisplayObject& object) const {
-    Rect reach;
-    if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask)) return reach;
+Rect ObjectPrinter::reachOf(DisplayObject& object) {
+    if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask)) return {};
     const bool inSpace = object.has3DTransform();
-    if (inSpace) {
-        reach = object.ext->bitmapCache->shownArea;
-    } else if (object.isSelfOrDescendantOf(&target_)) {
-        reach = object.drawnBounds;
-    }
+    Rect reach = inSpace ? object.ext->bitmapCache->shownArea : object.drawnBounds;
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
         if (!inSpace || child->has3DTransform()) reach.unionWith(reachOf(*child), &reach);
     if (reach.isEmpty() || !hasUse(object, BitmapCache::kFilters)) return reach;
-    const int32_t pixel = object.player().displayList.stageMatrix.transformDistance(kTwipsPerPixel) + 1;
+    const auto pixel = int32_t(object.player().displayList.printScale * kTwipsPerPixel) + 1;
     return object.ext->bitmapCache->filters()->generateFilterRect(reach, pixel, {});
 }
 

@@ -12,19 +12,21 @@ class SoftwareSurface;
 struct FillColorRecord;
 struct Scale9Grid;
 
-// Writes display objects as paths. They draw their outlines as for the screen, with curves left whole; what
-// is not of one colour is painted into a picture and shows through its outline. Where objects show what
-// lies below them, the page gets a picture of everything (BlendedParts).
+// Writes the display list's print target as paths. Its objects draw their outlines as for the screen, with
+// curves left whole; what is not of one colour is painted into a picture and shows through its outline. Where
+// objects show what lies below them, the page gets a picture of everything (BlendedParts).
 class ObjectPrinter {
   public:
-    // Only what lies in `target` shows: objects around it just place it. `page` in dots.
-    ObjectPrinter(PostScript& out, BlendedParts& blended, const DisplayObject& target, const Rect& page)
-        : out_(out), blended_(blended), target_(target), page_(page) {}
+    // `page` in dots.
+    ObjectPrinter(PostScript& out, BlendedParts& blended, const Rect& page)
+        : out_(out), blended_(blended), page_(page) {}
 
-    void print(DisplayObject& object, const DrawContext& parentContext, const Scale9Grid* grid = nullptr);
+    // Of the target's parent at first: what stands beside the target is passed over.
+    void printChildren(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid = nullptr);
 
   private:
-    Rect reachOf(DisplayObject& object) const;  // with all that is in it; dots
+    void print(DisplayObject& object, const DrawContext& parentContext, const Scale9Grid* grid = nullptr);
+    static Rect reachOf(DisplayObject& object);  // with all that is in it; dots
     DisplayObject* printMasked(DisplayObject& mask, const DrawContext& context);
     void printContent(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid);
     void printFrame(DisplayObject& object, DrawContext* context);
@@ -36,6 +38,5 @@ class ObjectPrinter {
 
     PostScript& out_;
     BlendedParts& blended_;
-    const DisplayObject& target_;
     const Rect page_;
 };

@@ -39,27 +39,36 @@ FloatPoint coveredPart(const Rect& area, const Rect& page) {
 }
 
 // The paper is the plane of what is printed: when a clip, or what it stands in, is in space, it lies
-// meanwhile where it is seen from afar.
+// meanwhile where it is seen from afar. What it stands in just places it, without colours and pictures.
 class LaidFlat {
   public:
     explicit LaidFlat(DisplayObject& printed) {
         for (DisplayObject* object = &printed; object; object = object->parent) {
-            if (!object->has3DTransform()) continue;
-            BitmapCache& cache = *object->ext->bitmapCache;
-            const float* m = Cache3DState::of(*object).matrix.m;
-            cache.retain();  // without a use the update would drop it
-            saved_.push_back({*object, object->matrix, &cache, std::move(cache.place)});
-            cache.state.setUse(BitmapCache::kInSpace, false);
-            object->matrix.set(m[0], m[1], m[4], m[5], m[12], m[13], true);
+            BitmapCache* const cache = object->ext->bitmapCache;
+            saved_.push_back({*object, object->matrix, object->ext->colorTransform, cache, {}, {}});
+            if (object != &printed) object->setColorTransform({});
+            if (!cache) continue;
+            cache->retain();  // without a use the update would drop it
+            Saved& saved = saved_.back();
+            saved.uses = cache->state.uses;
+            if (object->has3DTransform()) {
+                const float* m = Cache3DState::of(*object).matrix.m;
+                object->matrix.set(m[0], m[1], m[4], m[5], m[12], m[13], true);
+                saved.place = std::move(cache->place);
+                cache->state.setUse(BitmapCache::kInSpace, false);
+            }
+            if (object != &printed) cache->state.uses &= BitmapCache::kScrollRect;
         }
     }
     ~LaidFlat() {
         for (Saved& saved : saved_) {
+            saved.object.matrix = saved.matrix;
+            saved.object.setColorTransform(saved.colors);
+            if (!saved.cache) continue;
             saved.cache->releaseSurfaces();  // what is in the object has been drawn elsewhere
             saved.cache->place = std::move(saved.place);
-            saved.cache->state.setUse(BitmapCache::kInSpace, true);
+            saved.cache->state.uses = saved.uses;
             saved.object.setCacheState(saved.cache);
-            saved.object.matrix = saved.matrix;
             saved.cache->release();
         }
     }
@@ -68,7 +77,9 @@ class LaidFlat {
     struct Saved {
         DisplayObject& object;
         Matrix matrix;
+        ColorTransform colors;
         BitmapCache* cache;  // counted
+        uint32_t uses;
         std::unique_ptr<PlaceInSpace> place;
     };
     std::vector<Saved> saved_;
@@ -80,10 +91,11 @@ class PrintingStage {
     PrintingStage(DisplayList& list, DisplayObject& printed, bool asPaths) : list_(list), flat_(printed) {
         list_.freeAllRenderCaches();
         list_.vectorOutput = asPaths;
-        list_.printing = true;
+        list_.printTarget = &printed;
     }
     ~PrintingStage() {
-        list_.vectorOutput = list_.printing = false;
+        list_.vectorOutput = false;
+        list_.printTarget = nullptr;
         list_.raster->setTarget(list_.renderContext->surface, nullptr, 0);
         list_.freeAllRenderCaches();
         list_.player->recalcLayout();
@@ -245,8 +257,9 @@ void PrintDocument::drawPaths(const View& view) {
     out_.fillPage({0, std::min(view.page.xmax, end.x), 0, std::min(view.page.ymax, end.y)},
                   list.backgroundColor & 0xFFFFFF);
     out_.save();
-    ObjectPrinter(out_, blended, view.object, view.page)
-        .print(*list.stageRoot, {list.stageMatrix, list.stageColorTransform, {}});
+    DrawContext around;
+    view.object.parentTransformToStage(&around);
+    ObjectPrinter(out_, blended, view.page).printChildren(*view.object.parent, around);
     blended.printRest();
     out_.restore();
 }
@@ -256,8 +269,8 @@ double PrintDocument::dotsPerPixel(const Rect& part) const {
     constexpr int64_t kMostBytes = 0x7FFFFF, kBytesOfDot = 3;
     constexpr int kNewest = 10;
     const DisplayList& list = player_.displayList;
-    if (!onlyPictures_ && isFilteredByPixels(*list.stageRoot, part))
-        return std::max(list.stageMatrix.getA() * kTwipsPerPixel, 1.0);
+    if (!onlyPictures_ && isFilteredByPixels(*list.printTarget, part))
+        return std::max(list.printScale * kTwipsPerPixel, 1.0);
     int shift = 0;
     auto fits = [&] {
         const int32_t width = part.width() >> shift, height = part.height() >> shift;
@@ -286,10 +299,8 @@ void PrintDocument::drawPicture(const View& view, const Rect& part) {
     list.layoutForPrint(&view.object, view.area, page, kAntialiasShift);
     list.stageMatrix.tx -= inPixels.xmin << kAntialiasShift;
     list.stageMatrix.ty -= inPixels.ymin << kAntialiasShift;
-    list.printTarget = &view.object;
     list.invalidateAll();
     list.updateScreen();
-    list.printTarget = nullptr;
     list.freeDirtyRects();
     list.setSurface(nullptr);
     out_.save();

@@ -52,7 +52,7 @@ static Matrix uprightPart(const Matrix& toDevice) {
 }
 
 std::optional<TurnedWay> TurnedWay::of(const DisplayObject& object, const Matrix& toSubpixels) {
-    if (toSubpixels.isPositiveScaleOnly() || !object.player().displayList.printing) return {};
+    if (toSubpixels.isPositiveScaleOnly() || !object.player().displayList.printTarget) return {};
     TurnedWay way;
     way.upright = uprightPart(toSubpixels);
     Matrix back, whole = toSubpixels;
@@ -62,14 +62,14 @@ std::optional<TurnedWay> TurnedWay::of(const DisplayObject& object, const Matrix
 }
 
 int32_t DevicePicture::lineWidth(DisplayObject& object, bool isTurned) {
-    if (!object.player().displayList.printing) return 1;
+    if (!object.player().displayList.printTarget) return 1;
     return std::max(printedPixel(object) / (isTurned ? 1 : object.targetRaster()->scale()), 1);
 }
 
 // Masks of what stands in space are drawn as whole curves, too.
 static bool goesOnPaper(const DisplayObject& object) {
     const DisplayList& list = object.player().displayList;
-    return list.vectorOutput && list.printing;
+    return list.vectorOutput && list.printTarget;
 }
 
 // In sub-pixels.

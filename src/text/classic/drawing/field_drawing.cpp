@@ -54,7 +54,7 @@ class LineDrawing {
   public:
     LineDrawing(TextField& field, FieldPainter& painter)
         : field_(field), painter_(painter), focused_(field.player.input.focus.object == field.displayObject) {
-        if (field.player.displayList.printing) return;  // neither shows on paper
+        if (field.player.displayList.printTarget) return;  // neither shows on paper
         selection_ = {std::min(field.selectionStart, field.selectionEnd),
                       std::max(field.selectionStart, field.selectionEnd)};
         const bool caretShown = focused_ && field.caretOn && !field.hasFlag(TextField::kNoSelect);

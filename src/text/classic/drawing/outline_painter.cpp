@@ -64,7 +64,7 @@ class OutlinePainter final : public FieldPainter {
         Rect band{clip_.xmin, clip_.xmax, top - (bottom - top), bottom + (bottom - top)};
         toDevice_.transformRect(band, &band);
         const DisplayList& list = field_.player.displayList;
-        if (list.vectorOutput) return !list.printing || band.intersects(list.raster->clipSubpixels());
+        if (list.vectorOutput) return !list.printTarget || band.intersects(list.raster->clipSubpixels());
         const RasterTarget* target = raster_.target();
         return !target || (band.ymax >= 0 && band.ymin <= target->height() * raster_.scale());
     }
