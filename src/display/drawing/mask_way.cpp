@@ -59,6 +59,16 @@ Point pictureCorner(const DisplayObject& object) {
     return planeOfPicture(object) ? object.cacheOffsetToAncestor() : surfaceCornerOf(object);
 }
 
+bool isMaskedSoftly(const DisplayObject& object) {
+    const auto isPlainPicture = [](const DisplayObject& o) {
+        const uint32_t uses = o.isRenderedThroughCache() ? o.ext->bitmapCache->state.uses : 0;
+        return (uses & (BitmapCache::kCacheAsBitmap | BitmapCache::kFilters)) &&
+               !(uses & BitmapCache::kOpaqueBackground);
+    };
+    const DisplayObject* const mask = object.ext->maskLink;
+    return mask && isPlainPicture(*mask) && isPlainPicture(object);
+}
+
 bool MaskWay::isNeeded(const DisplayObject& mask, const DisplayObject& masked) {
     return isCutInItself(masked) || mask.has3DTransform() || planeAround(mask) != planeOfPicture(masked);
 }

@@ -19,6 +19,9 @@ Point surfaceCornerOf(const DisplayObject& object);
 // in space is the stage. Sub-pixels.
 Point pictureCorner(const DisplayObject& object);
 
+// Whether pixels of its mask cover an object, not the mask's outlines: both are to be plain pictures.
+bool isMaskedSoftly(const DisplayObject& object);
+
 // From a mask to the surface where it cuts its object, as both are seen. As long as both lie in one plane a
 // matrix does it (DisplayObject::maskTransform); an object in space may have its mask in itself, or outside.
 class MaskWay {

@@ -8,7 +8,9 @@
 
 #include "display/bitmap_cache.h"
 #include "display/display_object.h"
+#include "display/drawing/mask_way.h"
 #include "display/page_view.h"
+#include "display/stage_space.h"
 #include "foundation/clock.h"
 #include "foundation/numbers.h"
 #include "foundation/patience.h"
@@ -53,21 +55,79 @@ bool isWholeMovie(const TimelineThread& clip) {
     return clip.movie && static_cast<const TimelineThread*>(clip.movie.get()) == &clip;
 }
 
-// In its parent's twips, with the scroll rectangles that the page will show.
-Rect boundsOf(DisplayObject& object) {
+// With the scroll rectangles that the page will show. `outer`: from the object's parent.
+Rect boundsOf(DisplayObject& object, const Matrix& outer) {
     Rect bounds;
     if (object.has3DTransform()) {
         object.ext->bitmapCache->place->boundsAround(object, false, ScrollFrames::kNow, &bounds);
+        outer.transformRect(bounds, &bounds);
     } else {
-        Matrix toParent;
-        toParent.setIdentity(object.player().version8RulesApply());
-        object.computeBounds(toParent, &bounds, false, false, ScrollFrames::kNow);
+        object.computeBounds(outer, &bounds, false, false, ScrollFrames::kNow);
     }
     return bounds;
 }
 
+Rect boundsOf(DisplayObject& object) {
+    Matrix toParent;
+    toParent.setIdentity(object.player().version8RulesApply());
+    return boundsOf(object, toParent);
+}
+
 Rect boundsOf(TimelineThread& clip) {
     return boundsOf(*clip.displayObject);
+}
+
+// Of the children, or of one of them: see openPartOf().
+Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* space,
+                   const DisplayObject* only = nullptr);
+
+// What hard masks let through of an object with all that is in it. `outer`: from its parent to `space`.
+Rect openPartOf(DisplayObject& object, const Matrix& outer, DisplayObject* space) {
+    Rect part;
+    const bool isWhole = !object.firstChild || object.isTextField() || object.has3DTransform() ||
+                         scrollFrameOf(object, ScrollFrames::kNow) || object.player().stackExhausted();
+    if (isWhole) {
+        part = boundsOf(object, outer);
+    } else {
+        Matrix toSpace = object.matrix, rest = outer;
+        toSpace.concat(rest, &toSpace);
+        object.contentBounds(true, &part);
+        toSpace.transformRect(part, &part);
+        part.unionWith(openPartAmong(object, toSpace, space), &part);
+    }
+    DisplayObject* const mask = object.ext->maskLink;
+    if (!mask || object.hasFlag(DisplayObject::kIsMask) || isMaskedSoftly(object)) return part;
+    Rect open;
+    includeBounds(*mask, space, true, &open, ScrollFrames::kNow);
+    part.intersect(open, &part);
+    return part;
+}
+
+Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* space,
+                   const DisplayObject* only) {
+    Rect all, open;
+    const DisplayObject* layer = nullptr;
+    for (DisplayObject* child = parent.firstChild; child; child = child->nextSibling) {
+        if (layer && child->depth > layer->ext->clipDepth) layer = nullptr;
+        const bool isWanted = !only || child == only;
+        if (!isWanted && !child->ext->clipDepth) continue;
+        Rect part = openPartOf(*child, toSpace, space);
+        if (layer) part.intersect(open, &part);
+        if (isWanted) all.unionWith(part, &all);
+        if (!child->ext->clipDepth || part.isEmpty()) continue;  // an empty layer covers nothing
+        layer = child;
+        open = part;
+    }
+    return all;
+}
+
+// In its parent's twips. What has scrolled out of sight below a mask would push the rest off the page.
+Rect pageOf(DisplayObject& object) {
+    Matrix toParent;
+    toParent.setIdentity(object.player().version8RulesApply());
+    const Rect open = object.parent ? openPartAmong(*object.parent, toParent, object.parent, &object)
+                                    : openPartOf(object, toParent, nullptr);
+    return open.isEmpty() ? boundsOf(object) : open;
 }
 
 // Prints an object even when the movie hides it.
@@ -229,7 +289,7 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
     if (area) {
         object.matrix.transformRect(*area, &printed);
     } else {
-        printed = clip && isWholeMovie(*clip) ? clip->movie->frameRect : boundsOf(object);
+        printed = clip && isWholeMovie(*clip) ? clip->movie->frameRect : pageOf(object);
     }
     const bool isWhole =
         printShown(*job.session, object, printed, pageFor(printed, job.session->paper()), asBitmap) &&

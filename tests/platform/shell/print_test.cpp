@@ -1275,6 +1275,70 @@ stage.addEventListener("keyDown", function(e) {
     }
 }
 
+TEST_F(Print, APageBeginsWhereAMaskLetsItsContentThrough) {
+    const std::string movie = R"(#movie 10 200x200 20
+#box paper 150 900 FFF0C0
+#box line 100 20 0000C0
+#box hole 150 100 000000
+#clip form
+#place paper - 1
+#place line - 2 10 10
+#place line - 3 30 540
+#end
+#clip pane
+#place hole - 1
+#end
+#clip panel
+#place hole - 1 10 20 clip=2
+#place form f 2 10 -500
+#place line - 3 10 150
+#end
+#place form f 1 20 -500
+#place pane m 2 20 20
+#place panel p 3
+var job = new PrintJob();
+job.start();
+)";
+    const std::string od2 = R"(
+function add(clip, x, y, width, height) {
+  job.addPage(clip);
+  job.addPage(clip, {xMin: x, xMax: x + width, yMin: y, yMax: y + height});
+}
+)",
+                      od3 = R"(
+function add(clip, x, y, width, height) {
+  job.addPage(clip);
+  job.addPage(clip, new zindo.geom.Rectangle(x, y, width, height));
+}
+)";
+    const struct {
+        const char* what;
+        std::string source;
+        odc::Language language;
+    } masks[] = {
+        {"its own", od2 + "f.setMask(m); add(f, 0, 520, 150, 100);", odc::Language::kOd2},
+        {"its own, in the second machine", od3 + "f.mask = m; add(f, 0, 520, 150, 100);",
+         odc::Language::kOd3},
+        {"a layer over it", od2 + "add(p.f, 0, 520, 150, 100);", odc::Language::kOd2},
+        {"a layer over what is in it", od3 + "add(p, 10, 20, 150, 150);", odc::Language::kOd3},
+        {"one of pixels, which does not count",
+         od3 + "f.mask = m; f.cacheAsBitmap = m.cacheAsBitmap = true; add(f, 0, 0, 150, 900);",
+         odc::Language::kOd3},
+    };
+    for (const auto& mask : masks) {
+        SCOPED_TRACE(mask.what);
+        host::answer(0, {});
+        open(movie + mask.source + "\njob.send();\n", mask.language);
+        const std::vector<std::string> documents = host::printed();
+        ASSERT_EQ(documents.size(), 1u) << traces.take();
+        const std::vector<Picture> pages = rendered(documents[0]);
+        ASSERT_EQ(pages.size(), 2u);
+        EXPECT_EQ(difference(pages[0], pages[1]), 0);
+        EXPECT_TRUE(std::ranges::count(pages[0].pixels, std::array{0, 0, 0xC0}));
+        host::sendClose(host::window(0));
+    }
+}
+
 TEST_F(Print, APageShowsTheVariablesThatItsScriptHasJustSet) {
     host::answer(0, {});
     open(R"(#movie 8 200x200 20

@@ -58,17 +58,11 @@ bool hasUse(const DisplayObject& object, uint32_t uses) {
     return object.isRenderedThroughCache() && (object.ext->bitmapCache->drawnState.uses & uses);
 }
 
-bool isPlainPicture(const DisplayObject& object) {
-    return hasUse(object, BitmapCache::kCacheAsBitmap | BitmapCache::kFilters) &&
-           !hasUse(object, BitmapCache::kOpaqueBackground);
-}
-
 bool isBlended(const DisplayObject& object, const ColorTransform& colors) {
     const DisplayObject* const mask = object.ext->maskLink;
-    const bool isMaskedByAlpha = mask && isPlainPicture(*mask) && isPlainPicture(object);
     const bool isMaskedInSpace = mask && MaskWay::isNeeded(*mask, object);
     return object.has3DTransform() || isMaskedInSpace || object.ext->blendMode > kBlendLayer ||
-           hasUse(object, BitmapCache::kFilters) || isMaskedByAlpha || colors.alphaMultiplier != 256 ||
+           hasUse(object, BitmapCache::kFilters) || isMaskedSoftly(object) || colors.alphaMultiplier != 256 ||
            colors.alphaOffset;
 }
 
