@@ -166,13 +166,16 @@ void overFromPixels(const uint8_t* pixels, ColorQuad* colors, int count) {
     }
 }
 
-// Pictures of boxes are opaque nearly everywhere, though not in their round corners.
+// Pictures of boxes are opaque nearly everywhere, though not in their round corners. The rows of many lie
+// side by side in the window but far apart in memory, so the next one is fetched meanwhile.
 const uint32_t* pixelsIfOpaque(const FillColorRecord& fill, const BandPainter& painter, int x0, int x1) {
     const auto* const pixels = reinterpret_cast<const uint32_t*>(unscaledPixels(fill, painter, x0, x1));
     if (!pixels) return nullptr;
     const BitmapSurface& surface = *fill.data<BitmapFillData>().sampling.surface;
-    __builtin_prefetch(reinterpret_cast<const uint8_t*>(pixels) + surface.rowBytes);
     const int count = x1 - x0;
+    constexpr int kFetched = 16;  // pixels at once
+    for (int i = 0; i < count; i += kFetched)
+        __builtin_prefetch(reinterpret_cast<const uint8_t*>(pixels + i) + surface.rowBytes);
     int i = 0;
     __m128i four = _mm_set1_epi32(-1);
     for (; i + 4 <= count; i += 4)
