@@ -161,14 +161,22 @@ void CachedPicture::keepMeasured(const Matrix& matrix, const PictureLayout& layo
     measured_[0] = {layout, matrix, updates_, scrolls_};
 }
 
+bool CachedPicture::hasChangedInside(const DisplayObject& object) const {
+    return contentStale || object.hasFlag(DisplayObject::kDescendantChanged) ||
+           ((object.flags & kOwnChanges) && hasOwnContent(object));
+}
+
+Rect CachedPicture::boxIfUnchanged(const DisplayObject& object) const {
+    return hasSurface() && !hasChangedInside(object) ? layout_.box : Rect();
+}
+
 const PictureLayout* CachedPicture::layoutIfUnchanged(const DisplayObject& object, const Matrix& m,
                                                       const PictureLayout::Units& units) const {
-    const bool changedInside = contentStale || object.hasFlag(DisplayObject::kDescendantChanged) ||
-                               ((object.flags & kOwnChanges) && hasOwnContent(object));
     const bool sameLook = state == drawnState && units == look_.units && m.getA() == look_.a &&
                           m.getB() == look_.b && m.getC() == look_.c && m.getD() == look_.d &&
                           object.ext->scale9Grid == look_.scale9Grid;
-    return hasSurface() && !changedInside && sameLook && layout_.standsAlone() ? &layout_ : nullptr;
+    return hasSurface() && !hasChangedInside(object) && sameLook && layout_.standsAlone() ? &layout_
+                                                                                          : nullptr;
 }
 
 bool CachedPicture::update(DisplayObject& object, const DrawContext& parentContext, RenderContext& target,
@@ -182,9 +190,8 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     bool isLimited = false;  // perhaps otherwise now
     if (place) {
         isLimited = space().limits != Cache3DState::Limits();
-        const bool mayHaveGrown = !hasSurface() || isLimited || contentStale || !layout_.standsAlone() ||
-                                  object.hasFlag(DisplayObject::kDescendantChanged) ||
-                                  ((object.flags & kOwnChanges) && hasOwnContent(object));
+        const bool mayHaveGrown =
+            !hasSurface() || isLimited || !layout_.standsAlone() || hasChangedInside(object);
         mayHaveGrown ? fitInSpace(object, target) : space().chooseMode(object);
         around_ = context.matrix = space().contentMatrix(object, surfaceCornerOf(object));
     }

@@ -50,6 +50,7 @@ class CachedPicture final : public BitmapCache {
     // For the picture around this one, which is measured first. Null: this one must be measured too.
     const PictureLayout* layoutIfUnchanged(const DisplayObject& object, const Matrix& matrix,
                                            const PictureLayout::Units& units) const;
+    Rect boxIfUnchanged(const DisplayObject& object) const;  // of the layout, or empty
     // What it was measured as before in this update, which comes to each picture for itself and for those
     // around it.
     const PictureLayout* measuredLayout(const Matrix& matrix, const PictureLayout::Phase& phase) const;
@@ -93,6 +94,7 @@ class CachedPicture final : public BitmapCache {
         uint64_t update = 0, scrolls = 0;  // as of then
     };
 
+    bool hasChangedInside(const DisplayObject& object) const;
     Look lookOf(const DisplayObject& object, const DrawContext& context) const;
     bool measure(DisplayObject& object, bool stale);
     bool canBeWhole(const DisplayObject& object) const;

@@ -41,6 +41,8 @@ bool isText(const DisplayObject& object) {
            !isTextWithGround(object);
 }
 
+Rect filledBoxIn(DisplayObject& child, const Matrix& around);
+
 // What the shapes and bitmaps in an object cover, which `toOut` leads from.
 Rect filledBox(DisplayObject& object, const Matrix& toOut) {
     Rect box;
@@ -52,7 +54,7 @@ Rect filledBox(DisplayObject& object, const Matrix& toOut) {
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
         if (layer && child->depth > layer->ext->clipDepth) layer = nullptr;
         if (!isSeenInBox(*child) || child->hasFlag(DisplayObject::kIsMask)) continue;
-        Rect part = filledBox(*child, concat(child->matrix, toOut));
+        Rect part = filledBoxIn(*child, toOut);
         if (child->ext->clipDepth) {
             open = part;
             layer = child;
@@ -60,10 +62,22 @@ Rect filledBox(DisplayObject& object, const Matrix& toOut) {
         }
         if (layer) part.intersect(open, &part);
         if (DisplayObject* const mask = child->ext->maskLink; mask && mask->parent == &object)
-            part.intersect(filledBox(*mask, concat(mask->matrix, toOut)), &part);
+            part.intersect(filledBoxIn(*mask, toOut), &part);
         box.unionWith(part, &box);
     }
     return box;
+}
+
+// A picture that is kept unchanged knows its own.
+Rect filledBoxIn(DisplayObject& child, const Matrix& around) {
+    const Matrix toOut = concat(child.matrix, around);
+    const bool isOnlyMoved = toOut.getA() == 1 && toOut.getB() == 0 && toOut.getC() == 0 && toOut.getD() == 1;
+    if (isOnlyMoved && child.isRenderedThroughCache()) {
+        Rect known = CachedPicture::of(child).boxIfUnchanged(child);
+        known.offset(toOut.tx, toOut.ty);
+        if (!known.isEmpty()) return known;
+    }
+    return filledBox(child, toOut);
 }
 
 // Four points of the mask's plane in that of what it masks, which tell where all others are.
