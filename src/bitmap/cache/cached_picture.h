@@ -145,7 +145,7 @@ class CachedPicture final : public BitmapCache {
 
     Rect boxIn(const Matrix& matrix) const;
     bool coversStage() const;
-    bool isCopied(RenderPass& pass) const;
+    bool isAlwaysCopied() const;
     StraightSides::Place placeOfBox() const;
 
     void drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked);

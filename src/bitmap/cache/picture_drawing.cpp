@@ -81,16 +81,21 @@ void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupSt
     if (redrawing_ || shownArea.isEmpty()) return;
     if (isCutWhenShown(object)) clip = pass.addScriptMask(object, {}, clip);
     const bool isPlain = !clip && groups->groups.empty() && around.pixelFormat() != kPixels15;
-    if (!shownArea.intersects(around.clipSubpixels())) {
-        if (isPlain && isCopied(pass)) partShapes(around, inPixels(shownArea));
+    const bool isSeen = shownArea.intersects(around.clipSubpixels());
+    if (!isSeen && !isPlain) return;
+    if (isSeen) redrawSurface(object);
+    const Rect all = inPixels(shownArea);
+    const bool isMovingShape = hasMovedSinceDrawn() && !sides_.areThere();
+    const bool isCopied = isAlwaysCopied() || (isMovingShape && pass.countMovedPicture(all));
+    if (!isSeen) {
+        if (isCopied) partShapes(around, all);
         return;
     }
-    redrawSurface(object);
     const Rect area = sides_.shownPart(shownArea, boxIn(matrix_));
     const std::optional<BlendGroup> group = pass.groupOnCard(*groups, clip);
-    if (!isCopied(pass) || (!isPlain && !(group && around.isEmpty())))
+    if (!isCopied || (!isPlain && !(group && around.isEmpty())))
         return drawSurfaceAsFill(pass, shownArea, area, Matrix(), groups, clip);
-    const Rect all = inPixels(shownArea), part = inPixels(area);
+    const Rect part = inPixels(area);
     blitToRaster(*player, output(), acceleratedCopy_, around, part, group ? &*group : nullptr,
                  {part.xmin - all.xmin, part.ymin - all.ymin});
 }
@@ -354,22 +359,12 @@ bool CachedPicture::coversStage() const {
 }
 
 // To copy a picture is fast, but what is painted before it and after it no longer meets without lines. So
-// that is for whole pixels, for backgrounds, and for what moves and is no box, if it parts nothing or the
-// pass has much of it.
-bool CachedPicture::isCopied(RenderPass& pass) const {
+// that is for whole pixels and for backgrounds; for what moves and is no box the pass decides.
+bool CachedPicture::isAlwaysCopied() const {
     const auto isWhole = [](double scale) { return std::abs(scale - std::round(scale)) < 0.0001; };
     const FilterScale& scale = look_.units.filterScale;
     const Rect box = boxIn(matrix_);
-    if (isWhole(scale.x) && isWhole(scale.y) && look_.units.snapOutward(box) == box) return true;
-    if (coversStage()) return true;
-    if (sides_.areThere() || !hasMovedSinceDrawn()) return false;
-
-    constexpr int64_t kMuch = 1 << 17, kLeast = 1 << 11;  // pixels; each picture counts for some
-    const Rect area = inPixels(shownArea);
-    pass.movedPixels += kLeast + int64_t{area.width()} * area.height();
-    if (!pass.raster.isEmpty() && pass.movedPixels < kMuch) return false;
-    pass.movedPixels = 0;
-    return true;
+    return (isWhole(scale.x) && isWhole(scale.y) && look_.units.snapOutward(box) == box) || coversStage();
 }
 
 StraightSides::Place CachedPicture::placeOfBox() const {

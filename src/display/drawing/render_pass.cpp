@@ -421,3 +421,11 @@ void RenderPass::addFrame(const Rect& r, int32_t width, uint32_t argb, const Rec
     FillColorRecord* fill = newSolidFill(argb);
     raster.addEdges(buildQuadEdges(parts, fill), fill, nullptr, nullptr);
 }
+
+bool RenderPass::countMovedPicture(const Rect& pixels) {
+    constexpr int64_t kMuch = 1 << 17, kLeast = 1 << 11;  // each picture counts for some
+    movedPixels_ += kLeast + int64_t{pixels.width()} * pixels.height();
+    if (!raster.isEmpty() && movedPixels_ < kMuch) return false;
+    movedPixels_ = 0;
+    return true;
+}

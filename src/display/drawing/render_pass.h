@@ -61,8 +61,11 @@ class RenderPass {
     // `spared`; sub-pixels.
     void addFrame(const Rect& rect, int32_t width, uint32_t argb, const Rect& spared = {});
 
+    // Counts a kept picture that has moved. True: it is to be copied, as that parts no shapes, or the pass
+    // has had many pixels of them since one was copied.
+    bool countMovedPicture(const Rect& pixels);
+
     Raster& raster;
-    int64_t movedPixels = 0;  // of kept pictures that move, since one has been copied
 
   private:
     void renderLayer(DisplayObject& object, DrawContext& context, const Scale9Grid* grid,
@@ -76,6 +79,7 @@ class RenderPass {
     void mapOutline(const RasterEdge* edges, FillColorRecord* fill, bool joined, const MaskWay& way);
     RasterEdge* buildQuadEdges(std::span<const Quad> quads, FillColorRecord* fill);
 
+    int64_t movedPixels_ = 0;  // since then
     std::vector<std::unique_ptr<FillColorRecord>> fills_;
     std::vector<RasterEdge*> outlines_;  // a list for each mask or mark
 };
