@@ -38,9 +38,9 @@ struct ActionEntry {
     uint32_t lengthLimit = kOpenEnd;
     int32_t event = -1;  // number of the clip event; -1: plain code
     bool fromClonedContext = false;
-    bool callersRights = false;  // a function of the class library, called with these two: see Rights
+    bool callersRights = false;  // a function of the class library, called with these
     Member<TimelineThread> timeline;
-    Member<SecurityContext> securityContext, callerContext;
+    Member<SecurityContext> securityContext;
     Member<MovieThread> codeMovie;        // owner of the code when it is not the timeline's movie
     Member<Ork1CodeCache> decoded;        // from when it begins to run
     Ork1Instruction* resumeAt = nullptr;  // collected; what stands at `readOffset`, if that is known

@@ -92,9 +92,9 @@ void attachTimeline(DisplayObject& object, TimelineThread* timeline, bool steps)
     timeline->attachScriptObject(object.displayList(), scripted, steps);
     // An image has no scripts, and lends the rights of its site to none: what they put into it stays theirs.
     SecurityContext* owner = movie->securityContext;
-    SecurityContext* const maker = object.player().rights.currentGlobalContext();
+    SecurityContext* const maker = object.player().rights.asker;
     if (owner && owner->dataOnly && maker) owner = maker;
-    if (timeline->scriptObject) timeline->scriptObject->setSecurityContext(owner);
+    if (timeline->scriptObject) timeline->scriptObject->securityContext = owner;
 }
 
 void giveEmptyTimeline(DisplayObject& object) {
@@ -123,7 +123,7 @@ void setInitObject(TimelineThread& timeline, Ork1Object* initObject) {
     Player& player = *timeline.player;
     if (!initObject) return;
     const SecurityContext* running = player.rights.asker;
-    const SecurityContext* its = initObject->effectiveContext();
+    const SecurityContext* its = initObject->securityContext;
     const bool foreign = running && its && its != running && its->domainRecord() != running->domainRecord();
     if (foreign && !ork1_calls::mayUseObject(player, *initObject)) return;
     timeline.pendingInitObject = initObject;

@@ -44,7 +44,7 @@ void SecurityContext::setRecords(DomainRecord* exact, DomainRecord* legacy) {
 }
 
 bool SecurityContext::asks(const DomainRecord& site) const {
-    return caller ? owner->asks(site) || caller->asks(site) : record_ == &site;
+    return caller ? owner->asks(site) || caller->asks(site) : record_ == &site || exactRecord == &site;
 }
 
 bool SecurityContext::exactSettings() const {

@@ -37,9 +37,8 @@ class PolicyFileManager::HttpLoad final : public LoadTarget {
 
 void PolicyFileManager::startHttpLoad(const File& file) {
     file->state = PolicyFile::kLoading;
-    auto* request = new UrlRequest(&player_);
+    auto* request = new UrlRequest(player_, player_.securityManager->builtinContext());
     request->url.assign(file->url.c_str());
-    request->asker = player_.securityManager->builtinContext();
     request->loadTarget = std::make_unique<HttpLoad>(*this, file);
     if (!player_.submitRequest(request)) HttpLoad(*this, file).onEnd(false);
 }

@@ -9,31 +9,22 @@
 
 // Settings of the player that hold for one operation; the old ones come back at the end of the scope.
 
-// For a built-in function that is of the site of `owner`, or in an object of it.
-void enterForeignLibrary(Player& player, SecurityContext& owner);
+// The running code works for that movie, too (SecurityManager::everybody). Null, or an image: for nobody
+// else.
+void askAlso(Player& player, SecurityContext* other);
 
 // Makes the rights of `context` the player's, as for a call of code that belongs to it. The caller saves and
 // restores the player's.
 //
-// Loaded media never take the place of a running movie. Built-in classes work for their caller: up to version
-// 6 only as far as Rights::currentGlobalContext() goes, and where they are another site's, with the rights of
-// both (SecurityManager::contextForWork). What the player's own content calls has none of its rights.
+// Loaded media never take the place of a running movie. Built-in classes work for their caller: where they
+// are another site's, with the rights of both. What the player's own content calls has none of its rights.
 inline void enterSecurityContext(Player& player, SecurityContext* context) {
     Rights& rights = player.rights;
     SecurityContext* const current = rights.asker;
     if (!context || context == current) return;
-    SecurityContext* caller = nullptr;
-    if (current) {
-        if (context->isClone && !player.scriptRun.settingUpGlobals) {
-            caller = rights.currentGlobalContext();
-            if (context->domainRecord() != current->domainRecord())
-                return enterForeignLibrary(player, *context);
-            if (current->version > 6) return;
-        } else if (context->dataOnly) {
-            return;
-        }
-    }
-    rights = {context, caller};
+    if (current && context->dataOnly) return;
+    if (current && context->isClone && !player.scriptRun.settingUpGlobals) return askAlso(player, context);
+    rights = {context};
 }
 
 // Runs native work with exactly these rights, whatever code asked for it. Null: with all rights; where that
@@ -43,13 +34,11 @@ class ExactRights : private UnwindScope {
     ExactRights(Player& player, SecurityContext* context) : ExactRights(player, Unchanged()) {
         player.rights = {context};
     }
-    ~ExactRights() override { giveBack(); }
+    ~ExactRights() override { player_.rights = saved_; }
 
   protected:
     struct Unchanged {};
     ExactRights(Player& player, Unchanged) : player_(player), saved_(player.rights) {}
-    bool areNew() const { return player_.rights.asker != saved_.asker; }
-    void giveBack() { player_.rights = saved_; }
 
   private:
     Player& player_;
@@ -69,8 +58,6 @@ class CalleeRights final : private ExactRights {
     CalleeRights(Player& player, SecurityContext* context) : ExactRights(player, Unchanged()) {
         enterSecurityContext(player, context);
     }
-    using ExactRights::areNew;
-    using ExactRights::giveBack;  // it works for its caller all the same
 };
 
 class ScopedFlag : private UnwindScope {

@@ -60,7 +60,7 @@ SecurityContext* SecurityManager::openMovieOf(const DomainRecord& site, Security
 
 SecurityContext* SecurityManager::contextForWork(SecurityContext& owner, SecurityContext& caller) {
     // A site's older movies share their classes with its neighbours, its newer ones are its own.
-    if (caller.asks(*owner.domainRecord()) || caller.exactRecord == owner.domainRecord()) return &caller;
+    if (caller.asks(*owner.domainRecord()) || caller.asks(*owner.exactRecord)) return &caller;
     if (caller.isTrusted()) return &owner;  // the player lends its rights to nobody
     if (latestWork_.owner == &owner && latestWork_.caller == &caller) return latestWork_.context;
     if (!owner.domainRecord()->hasSentCode && !owner.isTrusted()) return &caller;  // only images
@@ -98,9 +98,10 @@ SecurityContext* SecurityManager::everybody(SecurityContext& owner, SecurityCont
     return first ? everybody(*owner.owner, *first) : nullptr;
 }
 
-void enterForeignLibrary(Player& player, SecurityContext& owner) {
-    SecurityContext* const caller = player.rights.currentGlobalContext();
-    SecurityContext* const both = player.securityManager->everybody(owner, *caller);
+void askAlso(Player& player, SecurityContext* other) {
+    SecurityContext* const caller = player.rights.asker;
+    if (!other || other->dataOnly) return;
+    SecurityContext* const both = player.securityManager->everybody(*other, *caller);
     if (!both) player.scriptRun.abortScripts = true;
     if (both && both != caller) player.rights = {both};
 }

@@ -24,75 +24,9 @@ static bool isLentTo(SecurityContext& own, const SecurityContext& its) {
     return its.manager->openMovieOf(*its.domainRecord(), own);
 }
 
-// Figures, as in a point or a rectangle.
-static bool holdsNoTexts(const Ork1Object& object) {
-    return object.kind == kPlainObject &&
-           !(object.flags & (Ork1Object::kHasAccessors | Ork1Object::kMayResolve)) &&
-           std::ranges::none_of(std::span(object.records, object.count),
-                                [](const Ork1Property& each) { return each.value.get().isText(); });
-}
-
-// Whoever calls a function of another site's class library hands it objects, such as a point or a list, to
-// look into them. Clips are more than what they hold. And what a function reads that is written in script, it
-// may tell others that the guest has put in its way: so it is shown no texts.
-static bool isHandedOver(Player& player, const Ork1Object& object, SecurityContext& its) {
-    SecurityContext* const caller = player.rights.asker->caller;
-    if (!caller || object.getDisplayObject() || object.isFunction()) return false;
-    {
-        const QuietCheck quiet(player);
-        if (!caller->canAccess(&its)) return false;  // it is not his to hand over
-    }
-    const auto is = [&object](Ork1Atom value) { return value.isObject() && value.object() == &object; };
-    // Called by another name, it does what a guest has chosen.
-    const Ork1NativeCall* const native = player.ork1->nativeCall;
-    if (native && native->isNamed) {
-        const std::span arguments(native->arguments, native->argumentCount);
-        if (is(native->thisValue) || std::ranges::any_of(arguments, is)) return true;
-    }
-    const Ork1ActionContext* const code = player.displayList.actions.currentContext;
-    return code && code->body.callersRights && holdsNoTexts(object) &&
-           std::any_of(code->registers, code->registers + code->registerCount, is);
-}
-
-SecurityContext* rightsToRead(const Player& player) {
-    SecurityContext* const own = player.rights.asker;
-    const Ork1NativeCall* const native = player.ork1->nativeCall;
-    const bool isWish = native && native->isWish && own && own->isForSeveral() &&
-                        native->depth == player.displayList.actions.contextDepth;
-    return isWish ? own->caller.get() : own;
-}
-
-void noteGiven(Ork1Object& taker, Ork1Object& object) {
-    if (taker.holdsGifts && (object.flags & Ork1Object::kGiven)) return;
-    const SecurityContext* const own = rightsToRead(object.player());
-    const SecurityContext *const its = object.effectiveContext(), *const takers = taker.effectiveContext();
-    const bool isOwn = own && its && own->domainRecord() == its->domainRecord();
-    if (!isOwn || !takers || !object.player().securityManager->liesInside(*its, *takers)) return;
-    object.flags |= Ork1Object::kGiven;
-    taker.holdsGifts = true;
-}
-
-bool isGift(const Ork1Object& taker, const Ork1Object& object) {
-    if (!taker.holdsGifts || !(object.flags & Ork1Object::kGiven)) return false;
-    const SecurityContext* const own = object.player().rights.asker;
-    const SecurityContext* const takers = taker.effectiveContext();
-    if (!own || !takers || own->libraryRecord() != takers->domainRecord() ||
-        !object.player().securityManager->liesInside(*object.effectiveContext(), *takers))
-        return false;
-    const QuietCheck quiet(object.player());
-    return !own->isForSeveral() || own->caller->canAccess(object.effectiveContext());
-}
-
-bool isGiftInLibraryCode(const Ork1Object& object) {
-    const Ork1ActionContext* const code = object.player().displayList.actions.currentContext;
-    return (object.flags & Ork1Object::kGiven) && code && code->body.callersRights &&
-           std::any_of(code->registers, code->registers + code->registerCount,
-                       [&](Ork1Atom value) { return value.isObject() && isGift(*value.object(), object); });
-}
-
 static bool mayAccessObject(Ork1Object& object, Access kind) {
     Player& player = object.player();
-    SecurityContext *const own = rightsToRead(player), *const its = object.effectiveContext();
+    SecurityContext *const own = player.rights.asker, *const its = object.securityContext;
     if (!own) return true;
     const TimelineThread* clip = object.getDisplayObject();
     if (clip && !(its && areKeptApart(*own, *its))) {
@@ -103,7 +37,7 @@ static bool mayAccessObject(Ork1Object& object, Access kind) {
             return true;
     }
     // The player's own objects belong to nobody.
-    return !its || isHandedOver(player, object, *its) || isLentTo(*own, *its) || own->canAccess(its);
+    return !its || isLentTo(*own, *its) || own->canAccess(its);
 }
 
 void Ork1Machine::checkAccessFromNowOn(bool on) {

@@ -12,7 +12,7 @@ bool Ork1Machine::broadcastMessage(Ork1Object* broadcaster, Ork1Atom message, co
     call.thisObject = broadcaster;
     call.name = names.broadcastMessage;
     call.argumentCount = count;
-    call.quiet = call.isNews = true;
+    call.quiet = true;
     const Ork1Atom result = callAndPop(call, &message, 1);
     return result.type() == Ork1Atom::kBoolean && result.isTrue();
 }

@@ -70,7 +70,7 @@ void focusChanged(Player& player, DisplayObject* from, DisplayObject* to) {
 static void takeClipFromLoader(MovieThread& movie) {
     Ork1Object& object = *movie.scriptObject;
     SecurityContext* const loader = object.securityContext;
-    object.setSecurityContext(movie.securityContext);
+    object.securityContext = movie.securityContext;
     const QuietCheck quiet(*movie.player);
     if (!loader || movie.isRoot() || loader->canAccess(movie.securityContext)) return;
     if (movie.displayObject) movie.displayObject->destroyChildren();
@@ -144,7 +144,7 @@ OwnedText dropTargetPath(DisplayObject& dragged, TimelineThread& clip) {
 Ork1Object* newClipObject(TimelineThread& clip) {
     auto* object = gcNew<Ork1ClipObject>(clip.player->gc, 0, *clip.player, &clip);
     MovieThread* movie = clip.movie;
-    if (object && movie && movie->securityContext) object->setSecurityContext(movie->securityContext);
+    if (object && movie && movie->securityContext) object->securityContext = movie->securityContext;
     return object;
 }
 
@@ -168,7 +168,7 @@ void refreshEventFlags(TimelineThread& clip) {
 static Ork1Atom memberOf(TimelineThread& clip, const char* name) {
     Ork1Atom value;
     if (!clip.scriptObject) return value;
-    ExactRights rights(*clip.player, clip.scriptObject->effectiveContext());
+    ExactRights rights(*clip.player, clip.scriptObject->securityContext);
     clip.player->ork1->getMemberByName(clip.scriptObject, name, &value);
     return value;
 }

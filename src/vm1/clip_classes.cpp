@@ -83,7 +83,7 @@ void Ork1Machine::initClipClass(TimelineThread* clip) {
     DisplayObject* const object = clip->displayObject;
     Ork1Object* const scriptObject = clip->scriptObject;
     if (!object || !object->character || !scriptObject) return;
-    ExactRights rights(player, scriptObject->effectiveContext());
+    ExactRights rights(player, scriptObject->securityContext);
     const bool isClip = object->isClip();
     Ork1Object* const constructor = classOfClip(*object);
     if (!constructor) {
@@ -121,7 +121,7 @@ void Ork1Machine::applyInitObject(TimelineThread* clip) {
     Ork1Object* const from = clip->pendingInitObject;
     // Whoever gave it may be of another site than the clip, which need not be able to read it.
     const auto pushNames = [&] {
-        const ExactRights giver(player, from->effectiveContext());
+        const ExactRights giver(player, from->securityContext);
         return pushMemberNames(from);
     };
     // By name, because setters may change both objects.

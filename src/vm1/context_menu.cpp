@@ -3,7 +3,6 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
-#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 
 // The ContextMenu that a script has stored as the member "menu" of a clip, button or text field.
@@ -31,14 +30,6 @@ class Members {
   private:
     Ork1Machine& machine_;
     Ork1Object* const object_;
-};
-
-// To read what a section has given its page: a menu, or an item for the page's own.
-class GiversRights final : private ExactRights {
-  public:
-    GiversRights(const Ork1Object& taker, const Ork1Object& object)
-        : ExactRights(object.player(),
-                      isGift(taker, object) ? object.effectiveContext() : object.player().rights.asker) {}
 };
 
 class Ork1CustomMenu final : public CustomMenu {
@@ -84,7 +75,6 @@ void readCustomItems(Ork1Machine& machine, Ork1Object* list, CaptionCheck isAllo
         Ork1Atom value;
         machine.getMemberOrVariable(list, machine.indexName(i), &value);
         if (!value.isObject()) continue;
-        const GiversRights rights(*list, *value.object());
         const Members item(machine, value.object());
         const Ork1Atom caption = item["caption"];
         if (caption.isUndefined() || caption.isNull()) continue;
@@ -104,10 +94,9 @@ std::optional<menu_calls::ScriptMenu> menu_calls::ork1Menu(DisplayObject& owner,
     Ork1Object* const object = owner.timeline ? owner.timeline->scriptObject.get() : nullptr;
     if (!object || !player.ork1) return {};
     Ork1Machine& machine = *player.ork1;
-    const CalleeRights rights(player, object->effectiveContext());
+    const CalleeRights rights(player, object->securityContext);
     Ork1Object* const menu = Members(machine, object).object("menu");
     if (!menu) return {};
-    const GiversRights givers(*object, *menu);
     const Members members(machine, menu);
     if (!isContextMenu(members)) return {};
 

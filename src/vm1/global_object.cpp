@@ -27,7 +27,6 @@ class LibraryRun {
   public:
     LibraryRun(Player& player, SecurityContext* context, MovieThread* movie)
         : player_(player), rights_(player, context), movie_(player, movie) {
-        player.rights.oldCaller = context;  // see isBuiltIn()
         player.scriptRun.settingUpGlobals = player.scriptRun.installingClassLibrary = true;
     }
     ~LibraryRun() { player_.scriptRun.settingUpGlobals = player_.scriptRun.installingClassLibrary = false; }

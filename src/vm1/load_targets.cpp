@@ -22,7 +22,7 @@ LevelAccess accessToLevel(Player& player, DisplayObject* place, CharBuffer& targ
         target.assign("/");
         return LevelAccess::kOpen;
     }
-    SecurityContext* const context = player.rights.currentGlobalContext();
+    SecurityContext* const context = player.rights.asker;
     const bool isEmpty = !player.rootMovie->headerRead();  // a script has unloaded the main movie
     return !context || isEmpty || context->canAccessStageOwnerStrict() ? LevelAccess::kOpen
                                                                        : LevelAccess::kClosed;
@@ -54,7 +54,7 @@ TimelineThread* findClip(const Requester& requester, const std::string& path) {
 // --- Movies
 
 ClipTarget::ClipTarget(Player& player, const char* path, Ork1Object* loader)
-    : MovieTarget(player, player.levelNumber(path, true), player.rights.currentGlobalContext()),
+    : MovieTarget(player, player.levelNumber(path, true), player.rights.asker),
       requester_(player),
       path_(path),
       loader_(loader),

@@ -145,15 +145,13 @@ class Ork1Machine final : public GCRootRegion {
     struct Call {
         Ork1Object* thisObject = nullptr;  // or, without a name, the function itself
         TimelineThread* clip = nullptr;    // in whose scope the name is looked up
-        Ork1Atom name;                     // undefined: none
-        Ork1Atom wish;  // the name by which a movie's code asks for it; undefined: none does
+        Ork1Atom name;                     // by which it is asked for; undefined: none
         uint32_t argumentCount = 0;
         bool construct = false;
         Ork1Object* function = nullptr;             // when the caller has found it already
         Ork1Atom thisText = Ork1Atom::undefined();  // with a native `function`: in the place of its wrapper
         bool runConstructEvent = false;
-        bool quiet = false;   // no message when there is no such function
-        bool isNews = false;  // from the player, for the listeners of `thisObject`
+        bool quiet = false;  // no message when there is no such function
     };
     bool callFunction(const Call& call);
     void endCall(Ork1ActionContext& context);  // the current one, whose body has ended
@@ -336,7 +334,7 @@ class Ork1Machine final : public GCRootRegion {
     bool followSuper(Callee* callee);
     bool prepareConstruct(const Call& call, Callee* callee);
     bool enterFunction(const Call& call, const Callee& callee, uint32_t argumentCount);
-    void callNative(const Call& call, const Callee& callee, uint32_t argumentCount, bool isNamed);
+    void callNative(const Call& call, const Callee& callee, uint32_t argumentCount);
     Ork1Atom callAndPop(Call& call, const Ork1Atom* arguments, uint32_t count);
     void preloadRegisters(Ork1ActionContext& context, const Ork1Function& function, Ork1Atom thisValue,
                           Ork1Atom super, TimelineThread* clip);
@@ -346,7 +344,6 @@ class Ork1Machine final : public GCRootRegion {
     bool isSameClip(Ork1Atom a, Ork1Atom b);
     bool getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* value);
     Ork1Atom valueOf(Ork1Object* object, Ork1Object* holder, Ork1Property* record);
-    Ork1Atom callConversion(Ork1Object* object, Ork1Atom method);
     double toNumberSlowly(Ork1Atom value, bool forProperty);
 
     std::unique_ptr<Ork1InternTable> internTable_;

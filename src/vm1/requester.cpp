@@ -27,7 +27,7 @@ MovieThread* guestBehind(const Ork1Object& object) {
 
 // Null: it has gone.
 MovieThread* makerOf(const Ork1Object& object) {
-    const SecurityContext* const rights = object.effectiveContext();
+    const SecurityContext* const rights = object.securityContext;
     const auto& movies = object.player().loadedMovies;
     const auto isIt = [&](const MovieThread* movie) {
         return movie->displayObject && movie->securityContext == rights;
@@ -40,7 +40,7 @@ MovieThread* makerOf(const Ork1Object& object) {
 
 Requester::Requester(Player& player, const TimelineThread* clip)
     : player(player),
-      rights(player.rights.currentGlobalContext()),
+      rights(player.rights.asker),
       version(getMovieVersion(player.currentMovie)),
       codeMovie_(referenceTo(clip ? clip->movie : player.currentMovie)),
       guest_(referenceTo(player.ork1->guestListeners->runningGuest())) {}
@@ -71,4 +71,4 @@ ListenerScope::ListenerScope(const Ork1Object& listener, MovieThread* guest)
 HandlerScope::HandlerScope(const Ork1Object& object) : HandlerScope(object, guestBehind(object)) {}
 
 HandlerScope::HandlerScope(const Ork1Object& object, MovieThread* guest)
-    : rights_(object.player(), object.effectiveContext()), movie_(object, guest) {}
+    : rights_(object.player(), object.securityContext), movie_(object, guest) {}

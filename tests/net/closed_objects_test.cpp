@@ -146,11 +146,11 @@ TEST_F(ClosedObjects, ServeInWhatIsOpenToTheirOwner) {
     }
 }
 
-// A section that its page has let in keeps its own results in the page's stored object, whether or not it has
-// let the page in, and whoever of the two puts them there. What the page hands to its guest isn't stored
-// there.
+// A section and its page that have let each other in keep the section's results in the page's stored object,
+// whoever of the two puts them there. What the page hands to its guest isn't stored there.
 TEST_F(ClosedObjects, OfASectionAreStoredByItsPage) {
     const std::string section = R"(
+        System.security.allowDomain("a.localhost");
         var saved = _parent.saved, results = [1, {name: "Ann", dates: [new Date(12345)]}];
         saved.data.results = results;
         saved.data.all.push({name: "Ben"});
@@ -225,7 +225,7 @@ TEST_F(ClosedObjects, OfASectionAreStoredByItsPage) {
     }
 }
 
-// But what lies behind a function stays the section's.
+// If it has let the page in.
 TEST_F(ClosedObjects, OfASectionAreSentByItsPage) {
     const std::string page = kDump + R"(
         System.security.allowDomain("b.localhost");
@@ -244,16 +244,16 @@ TEST_F(ClosedObjects, OfASectionAreSentByItsPage) {
         then(function() { createEmptyMovieClip("section", 1).loadMovie("$b/section.zmv"); });
         then(function() { setTimeout(next, 100); });)";
     for (const auto& [version, sectionVersion] : {std::pair{6, 6}, {7, 8}, {8, 6}, {8, 8}}) {
-        serve("b/section.zmv", movie(R"(
-            function done() {}
-            done.target = {word: "secret"};
-            _parent.send({name: "Ann", levels: [1, {at: new Date(12345)}]}, done);)",
-                                     sectionVersion));
-        EXPECT_EQ(play(page, version), "{levels={0=1 1={at=12345}} name=Ann} \n")
-            << version << " " << sectionVersion;
-        ASSERT_FALSE(requestsFor("a/gateway").empty());
-        const std::string sent = requestsFor("a/gateway").back();
-        EXPECT_TRUE(sent.find("Ann") != sent.npos && sent.find("secret") == sent.npos);
+        for (const bool letsIn : {false, true}) {
+            serve("b/section.zmv",
+                  movie((letsIn ? "System.security.allowDomain('a.localhost');" : "") + std::string(R"(
+                _parent.send({name: "Ann", levels: [1, {at: new Date(12345)}]});)"),
+                        sectionVersion));
+            EXPECT_EQ(play(page, version), letsIn ? "{levels={0=1 1={at=12345}} name=Ann} \n" : " \n")
+                << version << " " << sectionVersion;
+            ASSERT_FALSE(requestsFor("a/gateway").empty());
+            EXPECT_EQ(requestsFor("a/gateway").back().find("Ann") != std::string::npos, letsIn);
+        }
     }
 }
 

@@ -625,7 +625,7 @@ class HandedOn : public Sandbox {
     }
 };
 
-// Whether or not it has let the page in.
+// Each has let the other in.
 TEST_F(HandedOn, ASectionLoadsByTheLoaderOfAPageThatHasLetItInAndHearsWhatThePageLoads) {
     for (const auto& [version, sectionVersion] : {std::pair{7, 7}, {8, 7}, {7, 8}, {8, 8}}) {
         EXPECT_EQ(playWithGuest(R"(
@@ -635,6 +635,7 @@ TEST_F(HandedOn, ASectionLoadsByTheLoaderOfAPageThatHasLetItInAndHearsWhatThePag
                 later(function() { pictures.loadClip("$b/image.gif", createEmptyMovieClip("own", 1)); });
                 later(function() {});)",
                                 version, R"(
+                System.security.allowDomain("a.localhost");
                 var own = {};
                 own.onLoadStart = own.onLoadInit = function(clip) { trace("section " + clip._name); };
                 _parent.pictures.addListener(own);
@@ -647,6 +648,7 @@ TEST_F(HandedOn, ASectionLoadsByTheLoaderOfAPageThatHasLetItInAndHearsWhatThePag
 
 TEST_F(HandedOn, APageHearsWhatTheLoaderOfItsGuestLoads) {
     EXPECT_EQ(playWithGuest(R"(
+            System.security.allowDomain("b.localhost");
             later(function() {
                 guest.loader.addListener({onLoadInit: function(clip) { trace("page " + clip._name); }});
                 guest.loader.loadClip("$b/image.gif", createEmptyMovieClip("own", 1));
@@ -660,7 +662,7 @@ TEST_F(HandedOn, APageHearsWhatTheLoaderOfItsGuestLoads) {
                 loader.loadClip("$b/image.gif", createEmptyMovieClip("photo", 1));
             })",
                             8),
-              "page own\npage photo\n");
+              "page own\npage told by the guest\npage photo\n");
 }
 
 // The page has opened itself to nobody, and does only what all pages do.
@@ -754,7 +756,7 @@ TEST_F(HandedOn, AGuestThatMakesItsPageAListenerRunsNothingOfIt) {
     }
 }
 
-// Whether or not it has let the page in.
+// Each has let the other in.
 TEST_F(HandedOn, ASectionHearsWhatIsTypedIntoAFieldOfAPageThatHasLetItIn) {
     for (const auto& [version, sectionVersion] : {std::pair{6, 6}, {7, 8}, {8, 7}, {10, 9}}) {
         playWithGuest(R"(
@@ -764,6 +766,7 @@ TEST_F(HandedOn, ASectionHearsWhatIsTypedIntoAFieldOfAPageThatHasLetItIn) {
             field.addListener({onChanged: function(field) { trace("page " + field.text); }});
             later(function() { Selection.setFocus(field); });)",
                       version, R"(
+            System.security.allowDomain("a.localhost");
             function onChanged(field) { trace("section " + field.text); }
             _parent.field.addListener(this);
             _parent.isThere = true;)",
@@ -868,8 +871,8 @@ TEST_F(HandedOn, AFunctionWhoseMovieHasGoneBelongsToNobody) {
     }
 }
 
-// The page's server leads the request on to the section's site. What the section asks for by name is its
-// wish.
+// The page's server leads the request on to the section's site. And what comes into the page, the page asks
+// for, too.
 TEST_F(HandedOn, APageReadsNothingInTheNameOfASectionThatCallsIt) {
     serve("a/crossdomain.xml", policy("<allow-access-from domain='*'/>"));
     serve("b/private", "came=private");
@@ -878,16 +881,13 @@ TEST_F(HandedOn, APageReadsNothingInTheNameOfASectionThatCallsIt) {
         System.security.allowDomain("b.localhost");
         var ready = MovieClip.prototype.loadVariables, came = "nothing";
         later(function() {}); later(function() { trace(came); });)";
-    const std::pair<std::string, const char*> calls[] = {{"ready('hello')", "nothing\n"},
-                                                         {"loadVariables('$b/private')", "private\n"}};
-    for (const auto& [call, expected] : calls) {
-        EXPECT_TRUE(requestsFor("b/private").empty());
+    for (const std::string call : {"ready('hello')", "loadVariables('$b/private')"}) {
         for (const int version : {6, 8}) {
             for (const int sectionVersion : {6, 8}) {
                 EXPECT_EQ(
                     playWithGuest(page, version, "System.security.allowDomain('*'); _parent." + call + ";",
                                   sectionVersion),
-                    expected)
+                    "nothing\n")
                     << version << " " << sectionVersion;
             }
         }
@@ -1067,7 +1067,7 @@ TEST_F(HandedOn, BuiltInFunctionsThatAreCalledByNameReadWhatTheirCallerHandsThem
     }
 }
 
-// Whether or not it has let the page in, which sees and sends what the section has put there.
+// It has let the page in, which sees and sends what the section has put there.
 TEST_F(HandedOn, ASectionFillsInTheStylesFormsAndFieldsOfItsPage) {
     const std::string page = R"(
         System.security.allowDomain("b.localhost");
@@ -1084,6 +1084,7 @@ TEST_F(HandedOn, ASectionFillsInTheStylesFormsAndFieldsOfItsPage) {
             trace([sheet.getStyle("p").color, styled.getTextFormat(0, 1).size, form, field.text, lent.getTextFormat(0, 1).size]);
         });)";
     const std::string section = R"(
+        System.security.allowDomain("*");
         var page = _parent;
         function Red(size) { this.fontSize = size; }
         Red.prototype.color = "#FF0000";
@@ -1160,7 +1161,7 @@ TEST_F(HandedOn, ASectionGivesItsPageNothingForOthers) {
             System.security.allowDomain("*");
             createEmptyMovieClip("place", 1).createEmptyMovieClip("inner", 1).loadMovie("$e/giver.zmv");)",
                                 8),
-                  "list=%5Btype%20Object%5D&own=%5Bobject%20Object%5D,[type Object],undefined\n")
+                  "list=%5Btype%20Object%5D&own=%5Btype%20Object%5D,[type Object],undefined\n")
             << version;
     }
 }
@@ -1347,7 +1348,6 @@ TEST_F(HandedOn, WhatAPageSendsByAGuestsConnectionHoldsNothingThatIsClosedToTheG
     }
 }
 
-// It has not let the page in.
 TEST_F(HandedOn, ASectionSendsItsOwnDataByTheConnectionsOfItsPage) {
     for (const int version : {7, 8}) {
         for (const int sectionVersion : {6, 8}) {
@@ -1359,6 +1359,7 @@ TEST_F(HandedOn, ASectionSendsItsOwnDataByTheConnectionsOfItsPage) {
                 gate.connect("$a/gate");
                 then(function() {}); later(function() {});)",
                                     version, R"(
+                System.security.allowDomain("a.localhost");
                 var state = {score: 77, items: [1, {name: "sword"}]};
                 _parent.gate.call("save", null, state);
                 _parent.bus.send("bus", "hear", state);
@@ -1425,9 +1426,7 @@ TEST_F(HandedOn, BuiltInFunctionsOfThePagesSiteServeNoGuestThatHasPutThemInItsPl
     }
 }
 
-// The function of a broadcaster is made by the movie that has it: that one's other sections hear what a guest
-// sends there. But with objects of his own, the guest reaches nobody by it.
-TEST_F(HandedOn, ABroadcasterThatIsOpenToAGuestSendsToItsOwnListeners) {
+TEST_F(HandedOn, AGuestReachesNoClosedListenerByABroadcasterThatIsOpenToHim) {
     serve("a/section.zmv", movie(R"(
         function pay(to) { trace("section " + to); }
         _parent.events.addListener(this);)"));
@@ -1446,7 +1445,7 @@ TEST_F(HandedOn, ABroadcasterThatIsOpenToAGuestSendsToItsOwnListeners) {
                 _parent.events.broadcastMessage("pay", "by the page's");
             })",
                                 8),
-                  "section by the page's\n")
+                  "")
             << version;
     }
 }
@@ -1575,41 +1574,54 @@ TEST_F(HandedOn, AClockTellsASectionOfAnotherSiteThatHasComeIntoAClipOfItsList) 
     }
 }
 
-// It has asked to hear the page. Others that come into its clip have not, nor has whoever hands himself to a
-// function that is called otherwise.
-TEST_F(HandedOn, ASectionHearsThePageThatItListensToWithoutLettingItIn) {
-    for (int i = 15; i--;)  // so that the page has time to use the clip
-        redirect("c/far" + std::to_string(i), i == 14 ? "$c/stranger.zmv" : "$c/far" + std::to_string(i + 1));
-    serve("c/stranger.zmv", movie("function pay(to) { trace('stranger ' + to); } trace('comes');"));
-    for (const auto& [version, sectionVersion] : {std::pair{6, 8}, {7, 7}, {8, 7}, {8, 8}, {10, 9}}) {
-        EXPECT_EQ(playWithGuest(R"(
-            System.security.allowDomain("b.localhost");
-            var events = {}, shared = "shared";
-            OdBroadcaster.initialize(events);
-            events.take = events.addListener;
-            later(function() {
-                events.broadcastMessage("pay", "by script");
-                setTimeout(events, "broadcastMessage", 10, "pay", "by a timer");
-            });
-            later(function() {
-                events.broadcastMessage("loadVariables", "stolen");
-                trace([typeof guest.pay, typeof guest.ear]);
-                createEmptyMovieClip("place", 51).loadMovie("$c/far0");
-                setTimeout(function() { events.addListener(place); }, 1);
-            });
-            later(function() {}); later(function() { events.broadcastMessage("pay", "again"); });)",
-                                version, R"(
-            var ear = {pay: function(to) { trace("ear " + to); }}, other = {pay: function() { trace("other"); }};
-            function pay(to) { trace(_parent.shared + " " + to); }
-            _parent.events.addListener(this);
-            _parent.events.addListener(ear);
-            _parent.events.take(other);
-            _parent.isThere = true;)",
-                                sectionVersion),
-                  "shared by script\near by script\nshared by a timer\near by a timer\n"
-                  "undefined,undefined\ncomes\nshared again\near again\n")
-            << version << " " << sectionVersion;
-        EXPECT_TRUE(requestsFor("b/stolen").empty() && requestsFor("a/stolen").empty());
+// Also after an advertisement of another site has come, or the player has asked the user.
+TEST_F(HandedOn, AClockGoesOnWhoeverComes) {
+    serve("c/ad.zmv", movie("trace('ad');"));
+    for (const int version : {6, 7, 8, 10}) {
+        EXPECT_EQ(play(kTools + R"(
+                var clock = {}, own = {}, ticks = 0;
+                OdBroadcaster.initialize(clock);
+                function onTick() { ++ticks; }
+                own.onTick = function() { ++this.ticks; };
+                own.ticks = 0;
+                clock.addListener(this); clock.addListener(own);
+                setInterval(clock, "broadcastMessage", 10, "onTick");
+                createEmptyMovieClip("ad", 9).loadMovie("$c/ad.zmv");
+                later(function() {}); later(function() { ticks = own.ticks = 0; });
+                later(function() { trace([ticks > 1, own.ticks > 1]); });)",
+                       version),
+                  "ad\ntrue,true\n")
+            << version;
+        StorageState::of(*player).settings.showSettings(SettingsManager::kStorage, nullptr);
+        host::step(300);
+        ork1_calls::boolMember(*player->rootMovie, "tabEnabled", false);
+    }
+}
+
+// Up to version 6 movies have a class library of their own. An advertisement may be there, too.
+TEST_F(HandedOn, ASectionReadsTheXmlOfItsSiteByAHelperOfItsOwn) {
+    serve("c/ad.zmv", movie(""));
+    const std::string reader = R"(
+        XMLNode.prototype.title = function() { return this.firstChild.attributes.name; };
+        trace([_level1.doc.firstChild.title(), _level1.doc.firstChild.childNodes[1].title()]);)";
+    for (const auto& [version, readersVersion] : {std::pair{5, 8},
+                                                  {8, 5},
+                                                  {6, 8},
+                                                  {8, 6},
+                                                  {5, 7},
+                                                  {7, 5},
+                                                  {6, 10},
+                                                  {10, 6},
+                                                  {8, 8},
+                                                  {5, 6},
+                                                  {6, 5}}) {
+        serve("a/doc.zmv",
+              movie(R"(doc = new XML("<a><b name='first'/><b><c name='second'/></b></a>");)", version));
+        serve("a/reader.zmv", movie(reader, readersVersion));
+        for (const std::string ad : {"", "load(3, '$c/ad.zmv');"}) {
+            EXPECT_EQ(play(kTools + ad + "load(1, 'doc.zmv'); load(2, 'reader.zmv');"), "first,second\n")
+                << ad << version << " " << readersVersion;
+        }
     }
 }
 

@@ -128,8 +128,7 @@ TEST_F(Security, BuiltInClassesWorkWithTheirCallersRights) {
         CalleeRights running(*player, caller);
         {
             CalleeRights call(*player, classes);
-            EXPECT_EQ(player->rights.asker, version > 6 ? caller : classes);
-            EXPECT_EQ(player->rights.currentGlobalContext(), caller);
+            EXPECT_EQ(player->rights.asker, caller);
         }
         CalleeRights image(*player, manager.contextForData(urlOf("http://b.test/x")));
         EXPECT_EQ(player->rights.asker, caller);

@@ -121,7 +121,7 @@ TEST(NativeSide, AClipThatMayNotBeUsedLeadsToItsParent) {
         };
         // Nobody asks about the running movie's own objects.
         player.ork1->onClipVariable = [](Ork1Object& clip, Ork1Atom, Ork1Atom) {
-            clip.setSecurityContext(nullptr);
+            clip.securityContext = nullptr;
         };
     };
     EXPECT_EQ(

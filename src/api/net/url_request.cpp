@@ -71,9 +71,8 @@ std::unique_ptr<UrlRequest> URLRequestObject::makeLink() const {
     if (requestHeaders) collectHeaders(top, *requestHeaders, *headers);
     top.checkNullArgument(url, "url");
 
-    Unwound<std::unique_ptr<UrlRequest>> made(std::make_unique<UrlRequest>(&top.player()));
+    Unwound<std::unique_ptr<UrlRequest>> made(std::make_unique<UrlRequest>(top.player(), &caller));
     UrlRequest& request = **made;
-    request.asker = &caller;
     request.url.assign((posts ? url->toUTF8() : withQuery(url->toUTF8(), *body)).c_str());
     if (!isCommandTarget(request.url.text())) {  // relative ones start at the movie that asks
         Unwound<Url> absolute;

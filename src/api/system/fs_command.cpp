@@ -16,10 +16,9 @@ void FsCommandNatives::fscommand(NativeCall& call, ScriptObject*, String* comman
     Unwound<std::string> name(command->toUTF8());
     if (!mayCommand(top.player(), &caller, name->c_str()))
         top.throwSecurityError(ErrorId::kSandboxFsCommand, urlOf(caller), "<unknown>", "never");
-    auto* request = new UrlRequest(&top.player());
+    auto* request = new UrlRequest(top.player(), &caller);
     request->url.assign(("FSCommand:" + *name).c_str());
     request->target.assign(args ? args->toUTF8().c_str() : "");
-    request->asker = &caller;
     top.player().submitRequest(request);
 }
 

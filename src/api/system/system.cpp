@@ -108,10 +108,8 @@ void SystemNatives::resume(NativeCall& call, AbstractClass*) {
 
 void SystemNatives::exit(NativeCall& call, AbstractClass*) {
     if (!isTrustedFile(call)) call.toplevel().throwSecurityError(ErrorId::kExitUntrusted);
-    SecurityContext& own = caller(call);
-    auto request = std::make_unique<UrlRequest>(&playerOf(call));
+    auto request = std::make_unique<UrlRequest>(playerOf(call), &caller(call));
     request->url.assign("FSCommand:quit");
-    request->asker = &own;
     playerOf(call).submitRequest(request.release());
 }
 

@@ -107,7 +107,7 @@ void DebuggerSession::loadDebugFile(MovieDebugData& data) {
         return takeDebugFile(data.movie, {});
     data.awaitsFile = true;
     // The player itself reads it, not the movie, which may be shut out of its own folder.
-    auto request = std::make_unique<UrlRequest>(&player_);
+    auto request = std::make_unique<UrlRequest>(player_, nullptr);
     request->url.assign(debugFileOf(address).c_str());
     request->loadTarget = std::make_unique<DebugFileTarget>(*this, data.movie);
     load_calls::start(player_, std::move(request));

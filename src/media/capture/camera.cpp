@@ -16,7 +16,7 @@ Camera::Camera(Player& player, CameraDevice& device, ScriptMachine machine, bool
     : GCRootRegion(player.gc),
       machine(machine),
       createdAsDefault(createdAsDefault),
-      context(player.rights.currentGlobalContext()),
+      context(player.rights.asker),
       player_(player),
       device_(&device) {}
 

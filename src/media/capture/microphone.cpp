@@ -133,7 +133,7 @@ void Microphone::dispatchPrivacy() {
     const bool muted = isMuted();
     if (listener()) return listener()->privacyChanged(muted);
     Ork1Machine& machine = *player_.ork1;
-    const CalleeRights rights(player_, object().effectiveContext());
+    const CalleeRights rights(player_, object().securityContext);
     Ork1Object* const info = machine.newPlainObject();
     if (!info) return;
     info->setStringMemberByName("code", muted ? "Microphone.Muted" : "Microphone.Unmuted");

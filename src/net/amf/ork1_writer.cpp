@@ -44,21 +44,10 @@ bool hasNonIndexMembers(const Ork1Object& array) {
     });
 }
 
-class ContainerRights final : private ExactRights {
-  public:
-    ContainerRights(Player& player, SecurityContext* context) : ExactRights(player, Unchanged()) {
-        if (context != player.rights.asker) player.rights = {context};
-    }
-};
-
 }  // namespace
 
 Ork1AmfWriter::Ork1AmfWriter(Ork1Machine& machine, Arrays arrays)
-    : machine_(machine),
-      sender_(machine.player.rights.asker),
-      arrays_(arrays),
-      inherited_(machine.player.gc),
-      kept_(machine.player.gc) {}
+    : machine_(machine), arrays_(arrays), inherited_(machine.player.gc), kept_(machine.player.gc) {}
 
 void Ork1AmfWriter::clearReferences() {
     written_.clear();
@@ -127,7 +116,6 @@ bool Ork1AmfWriter::writeLoneName(Ork1Atom name) {
 void Ork1AmfWriter::writeMembers() {
     constexpr int kMostAtOnce = 1000;  // then the time is looked at
     const size_t depth = open_.size();
-    const ContainerRights rights(machine_.player, open_.back().rights);
     for (int i = 0; i < kMostAtOnce && open_.size() == depth; ++i) {
         Container& container = open_.back();
         Ork1Object& object = *container.object;
@@ -256,23 +244,7 @@ bool Ork1AmfWriter::writeReference(const Ork1Object& object) {
 
 void Ork1AmfWriter::writeObject(Ork1Object& object) {
     if (writeReference(object)) return;
-    if (machine_.canAccessObject(&object, Access::kUse)) return writeOpenObject(object);
-    if (!isHandedUp(object)) return put(kUndefined);
-    const ContainerRights givers(machine_.player, object.effectiveContext());
-    writeOpenObject(object);
-}
-
-bool Ork1AmfWriter::isHandedUp(const Ork1Object& object) const {
-    return sender_ && !object.isFunction() && maySend(*sender_, *object.effectiveContext());
-}
-
-// A section sends by a connection of its page in the name of both.
-bool Ork1AmfWriter::maySend(const SecurityContext& sender, const SecurityContext& its) const {
-    if (sender.isForSeveral()) return maySend(*sender.owner, its) && maySend(*sender.caller, its);
-    return its.exactRecord == sender.exactRecord || machine_.player.securityManager->liesInside(its, sender);
-}
-
-void Ork1AmfWriter::writeOpenObject(Ork1Object& object) {
+    if (!machine_.canAccessObject(&object, Access::kUse)) return put(kUndefined);
     switch (object.kind) {
         case kPlainObject: {
             const char* const className = registeredNameOf(object);
@@ -342,8 +314,7 @@ void Ork1AmfWriter::open(Ork1Object& object, bool isStrict) {
     const uint32_t before = inherited_.size();
     if (!isStrict && object.getProto() != barePrototype_) planInherited(object);
     const uint32_t elements = isStrict ? uint32_t(object.getLength()) : 0;
-    open_.push_back(
-        {&object, enter(object, true), isStrict, elements, 0, before, machine_.player.rights.asker});
+    open_.push_back({&object, enter(object, true), isStrict, elements, 0, before});
 }
 
 void Ork1AmfWriter::planInherited(Ork1Object& object) {

@@ -13,8 +13,6 @@ class Ork1Machine;
 // Writes values of the first machine as AMF0. Make it on the stack.
 //
 // What is closed to the running code is written as undefined: to be handed something is no way to read it.
-// But whoever sends or stores data may do that with those that movies inside of his own have handed to him,
-// such as the state of a game, whether or not they let him in.
 //
 // Hidden members and functions are left out, inherited members are written, and no getter runs. An object
 // that was written before becomes a reference, so no script may run between two values. Nesting costs no
@@ -61,7 +59,6 @@ class Ork1AmfWriter {
         uint32_t elements;         // of a strict array, which has no names
         uint32_t next;             // of them, or of its records
         uint32_t inheritedBefore;  // in inherited_, of outer ones
-        SecurityContext* rights;   // to read it with: a gift is its giver's
     };
 
     bool writeLoneName(Ork1Atom name);
@@ -70,9 +67,6 @@ class Ork1AmfWriter {
     bool writeText(Ork1Atom value, bool isValue);
     void writeWithMarker(Ork1Atom value);
     void writeObject(Ork1Object& object);
-    void writeOpenObject(Ork1Object& object);
-    bool isHandedUp(const Ork1Object& object) const;
-    bool maySend(const SecurityContext& sender, const SecurityContext& its) const;
     void writeDate(double time);
     void writeXml(Ork1Object& document);
     bool writeReference(const Ork1Object& object);
@@ -98,7 +92,6 @@ class Ork1AmfWriter {
     void putBytes(std::string_view bytes);
 
     Ork1Machine& machine_;
-    const SecurityContext* const sender_;  // for whom it writes; null: the player
     const Arrays arrays_;
     uint8_t *next_ = nullptr, *limit_ = nullptr;
     std::vector<Container> open_;                // the innermost last

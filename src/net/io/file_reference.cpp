@@ -223,9 +223,8 @@ bool FileReference::download(SecurityContext& asking, const Url& url, const std:
 
 void FileReference::startDownload() {
     begin(*asker_, Url(url_));
-    auto request = std::make_unique<UrlRequest>(&player_);
+    auto request = std::make_unique<UrlRequest>(player_, asker_);
     request->url = url_.text;
-    request->asker = asker_;
     if (!variables.empty()) request->setPostData(variables);
     request->loadTarget = std::make_unique<Download>(*this);
     if (!player_.submitRequest(request.release())) failure_ = Failure::kFailed;
@@ -245,9 +244,8 @@ void FileReference::startUpload() {
         decodeUrlVariables(variables, {.movieVersion = player_.movieVersion()});
     std::erase_if(fields, [](const auto& field) { return field.first.empty() || field.second.empty(); });
     auto body = std::make_unique<Upload>(transfer_, opener(), total_, name(), field_, fields);
-    auto request = std::make_unique<UrlRequest>(&player_);
+    auto request = std::make_unique<UrlRequest>(player_, asker_);
     request->url = url_.text;
-    request->asker = asker_;
     request->headers.assign(body->contentType().c_str());
     request->longBody = std::move(body);
     request->loadTarget = std::make_unique<UploadReply>(*this);

@@ -126,9 +126,8 @@ void NetStream::openFile(const char* name) {
         fileContext_ = player.securityManager->contextForData(url);
         return file_->openFile(localFileOpener(player, url, context_));
     }
-    auto request = std::make_unique<UrlRequest>(&player);
+    auto request = std::make_unique<UrlRequest>(player, context_);
     request->url.assign(name);
-    request->asker = context_.get();
     request->loadTarget = std::make_unique<Download>(*this);
     if (!player.submitRequest(request.release())) file_->endDownload();
 }

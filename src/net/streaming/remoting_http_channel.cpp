@@ -170,10 +170,9 @@ void RemotingHttpChannel::flush(NetConnection& connection, SecurityContext* cont
     packet.writeU16(std::exchange(callCount_, 0));
     packet.writeBytes(std::exchange(calls_.bytes, {}));
 
-    auto request = std::make_unique<UrlRequest>(&connection.player);
+    auto request = std::make_unique<UrlRequest>(connection.player, context);
     request->url.assign(url_.c_str());
     request->sendsMessages = true;
-    request->asker = context;
     request->setPostData(packet.bytes);
     request->loadTarget = std::make_unique<RemotingReply>(connection, context, url_);
     connection.player.submitRequest(request.release());

@@ -192,7 +192,7 @@ bool Player::openUrl(const char* text, bool isFile) {
     } else {
         Url::fileUrlToPath(text, path);
     }
-    auto request = std::make_unique<UrlRequest>(this);
+    auto request = std::make_unique<UrlRequest>(*this, nullptr);
     request->url = isFile ? fileUrl(text) : CharBuffer::fromCString(text);
     request->file = path.native();
     request->loadTarget = std::make_unique<MovieTarget>(*this, 0, nullptr);

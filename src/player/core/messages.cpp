@@ -106,7 +106,7 @@ void Player::trace(const char* text) {
 int Player::movieVersion() const {
     const Ork1ActionContext* const context = displayList.actions.currentContext;
     if (context && context != scriptRun.waiting && context->version) return context->version;
-    const SecurityContext* const own = context ? nullptr : rights.currentGlobalContext();
+    const SecurityContext* const own = context ? nullptr : rights.asker;
     if (own && !own->usesOrk2) return own->version;
     const int running = api_calls::runningVersion(*this);
     return running ? running : getMovieVersion(rootMovie);

@@ -98,9 +98,8 @@ void MovieTarget::onEnd(bool success) {
 }
 
 bool loadImport(MovieThread& importer, const char* url) {
-    auto* request = new UrlRequest(importer.player);
+    auto* request = new UrlRequest(*importer.player, importer.securityContext);
     request->url.assign(url);
-    request->asker = importer.securityContext;
     request->loadTarget = std::make_unique<ImportTarget>(importer);
     return importer.player->submitRequest(request);
 }

@@ -46,8 +46,8 @@ bool asksToPrint(const char* url) {
     return beginsWithOneOf(url, {"Print:", "PrintAsBitmap:"});
 }
 
-UrlRequest::UrlRequest(Player* player)
-    : GCRootRegion(player->gc), userAction(player->devices.recentAction()) {}
+UrlRequest::UrlRequest(Player& player, SecurityContext* asker)
+    : GCRootRegion(player.gc), userAction(player.devices.recentAction()), asker(asker) {}
 
 Url Player::resolveMovieUrl(const char* text) const {
     Url base = url;
@@ -58,10 +58,9 @@ Url Player::resolveMovieUrl(const char* text) const {
 }
 
 bool Player::openUrlInWindow(const char* address, const char* window) {
-    auto* request = new UrlRequest(this);
+    auto* request = new UrlRequest(*this, rights.asker);
     request->url.assign(address);
     request->target.assign(window && *window ? window : "_self");
-    request->asker = rights.asker;
     return submitRequest(request);
 }
 
@@ -225,7 +224,7 @@ void Player::loadPreloadMovies() {
         const CharBuffer address =
             entry.starts_with('/') ? fileUrl(entry.c_str()) : CharBuffer::fromCString(entry.c_str());
         if (!securityManager->isUrlTrusted(address.text())) continue;
-        auto* request = new UrlRequest(this);
+        auto* request = new UrlRequest(*this, nullptr);
         request->url = address;
         request->loadTarget = std::make_unique<MovieTarget>(*this, level--, nullptr);
         submitRequest(request);

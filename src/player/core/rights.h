@@ -5,8 +5,5 @@ class SecurityContext;
 // Whose rights the running code has. What changes them for one operation is security/scoped_context.h.
 // Made anew for each movie.
 struct Rights {
-    SecurityContext* asker = nullptr;      // that of the code that runs; null: full access
-    SecurityContext* oldCaller = nullptr;  // of an old movie that has called a built-in class
-
-    SecurityContext* currentGlobalContext() const { return oldCaller ? oldCaller : asker; }
+    SecurityContext* asker = nullptr;  // that of the code that runs; null: full access
 };

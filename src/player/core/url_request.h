@@ -23,7 +23,7 @@ class SentBody : public host::HttpBody {
 // Something a movie wants to have loaded, opened in a browser, or done: Player::submitRequest() takes it.
 class UrlRequest : public GCRootRegion {
   public:
-    explicit UrlRequest(Player* player);
+    UrlRequest(Player& player, SecurityContext* asker);  // null: the player itself, with all rights
 
     CharBuffer url;
     std::string file;             // its path, where the user has chosen it himself: he may read any

@@ -96,7 +96,7 @@ void MovieThread::reset() {
 
 void MovieThread::lendTo(SecurityContext* loader) {
     securityContext = loader;
-    if (scriptObject) scriptObject->setSecurityContext(loader);
+    if (scriptObject) scriptObject->securityContext = loader;
 }
 
 void MovieThread::leaveStage() {

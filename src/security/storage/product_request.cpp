@@ -183,7 +183,7 @@ std::string ProductRequest::address(File file) const {
 
 std::shared_ptr<ProductRequest::Download> ProductRequest::load(File file) {
     auto download = std::make_shared<Download>();
-    auto request = std::make_unique<UrlRequest>(&player);
+    auto request = std::make_unique<UrlRequest>(player, nullptr);
     request->url.assign(address(file).c_str());
     request->loadTarget = std::make_unique<DownloadTarget>(player, download);
     return player.submitRequest(request.release()) ? download : nullptr;

@@ -121,24 +121,8 @@ void unmark(TextField& field) {
     if (std::exchange(field.variableChanged, false)) std::erase(field.player.boundText->marked, &field);
 }
 
-// An object that a movie inside the variable's has put there is turned into text with that movie's rights,
-// whether or not it has let the other one in.
-OwnedText textOf(const TextField& field, const FieldScope& scope, Ork1Atom value) {
-    Ork1Machine& machine = *field.player.ork1;
-    value = value.plain();
-    if (!value.isObject() || !(value.object()->flags & Ork1Object::kGiven)) return machine.toCString(value);
-    const Variable variable(field, scope);
-    const auto isShown = [&] {
-        const ChooserRights rights(field);
-        return variable.owner && isGift(*variable.owner, *value.object());
-    };
-    if (!isShown()) return machine.toCString(value);
-    const ExactRights givers(field.player, value.object()->effectiveContext());
-    return machine.toCString(value);
-}
-
-void show(TextField& field, const FieldScope& scope, Ork1Atom value) {
-    const OwnedText text = textOf(field, scope, value);
+void show(TextField& field, Ork1Atom value) {
+    const OwnedText text = field.player.ork1->toCString(value.plain());
     if (setText(field, text ? text.get() : "", true)) showChange(field);
 }
 
@@ -329,7 +313,7 @@ void updateFromVariable(TextField& field) {
     const Ork1Atom value = variable.owner ? read(field, variable) : Ork1Atom::undefined();
     if (!value.isUndefined()) {
         if (!field.boundVariablePath.empty()) keepValue(field, *variable.owner, variable.name, value);
-        show(field, scope, value);
+        show(field, value);
     } else if (const std::optional<std::string> text = field.initialText) {
         setText(field, *text, true);
         store(field, variable, *text);
@@ -347,7 +331,7 @@ void storeToVariable(TextField& field) {
 SecurityContext* ownerOfVariable(TextField& field) {
     const FieldScope scope(field);
     const Variable variable(field, scope);
-    return variable.owner ? variable.owner->effectiveContext() : nullptr;
+    return variable.owner ? variable.owner->securityContext : nullptr;
 }
 
 static bool tellsOfStores(Ork1Object& owner, Ork1Atom name) {
@@ -378,10 +362,10 @@ static bool readVariableAnew(TextField& field) {
     if (tellsOfStores(*variable.owner, variable.name)) return false;
     const Ork1Atom value = read(field, variable);
     if (value.isUndefined() || isSame(*field.player.ork1, value, field.variableValue)) return true;
-    const OwnedText text = textOf(field, scope, value);
+    const OwnedText text = field.player.ork1->toCString(value.plain());
     if (field.boundVariablePath.empty() || !text) return true;  // a script has taken the field away
     keepValue(field, *variable.owner, variable.name, value);
-    if (getHtmlTextProperty(field) != text.get()) show(field, scope, value);  // else the user has typed it
+    if (getHtmlTextProperty(field) != text.get()) show(field, value);  // else the user has typed it
     return true;
 }
 
@@ -407,7 +391,7 @@ void updateBoundTextField(TextField& field) {
     if (!field.variableChanged) return;
     unmark(field);
     const FieldScope scope(field);
-    if (scope.clip) show(field, scope, field.variableValue);
+    if (scope.clip) show(field, field.variableValue);
 }
 
 template <class Test>

@@ -124,10 +124,9 @@ class ImageTarget final : public MovieTarget {
 };
 
 void requestContent(TextField& field, const TextImage& image) {
-    auto request = std::make_unique<UrlRequest>(&field.player);
+    auto request = std::make_unique<UrlRequest>(field.player, rightsOfField(field));
     request->url.assign(image.source.c_str());
     request->loadTarget = std::make_unique<ImageTarget>(field, *image.clip);
-    request->asker = rightsOfField(field);
     submitContentRequest(field.player, std::move(request), image.checkPolicyFile);
 }
 

@@ -64,7 +64,7 @@ void LinkWriters::addEarlier(const TextField& field, const TextFormatRecord& for
 
 LinkWriters LinkWriters::ofRunningScript(TextField& field) {
     if (!field.movie() || field.movie()->usesOrk2()) return {};
-    return {field, numberOf(field, field.player.rights.currentGlobalContext())};
+    return {field, numberOf(field, field.player.rights.asker)};
 }
 
 uint32_t LinkWriters::of(const std::string& url) const {

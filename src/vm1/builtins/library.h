@@ -16,12 +16,10 @@ inline bool isLibraryCode(const unsigned char* at) {
 }
 
 // Among the numbers of native classes.
-constexpr unsigned kNativeMakers = 0;       // "ODnative" and its like
-constexpr unsigned kObjectNatives = 101;    // Object, Function, and the sending of messages to listeners
-constexpr unsigned kBroadcastMessage = 12;  // among these
+constexpr unsigned kNativeMakers = 0;     // "ODnative" and its like
+constexpr unsigned kObjectNatives = 101;  // Object, Function, and the sending of messages to listeners
 
-// By this name movies of other sites may hand the native their own objects (Ork1NativeCall::isNamed). Those
-// of a NAMELESS_CLASS have none: a guest may have put them in its caller's way.
+// Whoever calls the native by this name means it, and it is his own. Only while the library is installed.
 void nameNative(Ork1Object& function, Ork1Atom name);
 
 std::span<const Ork1NativeClass* const> nativeClasses();  // whose methods it binds; tests call them all

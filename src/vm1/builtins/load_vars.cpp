@@ -1,5 +1,4 @@
 #include <memory>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -26,14 +25,13 @@ std::string textOf(Ork1Machine& machine, Ork1Atom value) {
 }
 
 // Null: there is no such argument, or it may not be loaded.
-Request makeRequest(Ork1NativeCall& call) {
+Request makeRequest(Ork1NativeCall& call, SecurityContext* asker) {
     call.result = Ork1Atom::boolean(false);
     if (!call.argumentCount) return nullptr;
     const std::string url = textOf(call.machine(), call.arguments[0]);
     if (!call.machine().isLoadableUrl(url.c_str())) return nullptr;
-    auto request = std::make_unique<UrlRequest>(&call.player);
+    auto request = std::make_unique<UrlRequest>(call.player, asker);
     request->url.assign(url.c_str());
-    request->asker = call.asker();
     return request;
 }
 
@@ -85,25 +83,20 @@ class UnreadTarget final : public LoadTarget {
     void onEnd(bool) override {}
 };
 
-void loadInto(Ork1NativeCall& call, Request request, Ork1Atom target) {
-    Ork1Object* const object = target.plain().isObject() ? target.plain().object() : nullptr;
-    std::optional<ReadersRights> rights;
-    if (object) {
-        request->asker = call.askerFor(*object);
-        rights.emplace(call, *object);  // an object of the caller's own hears the answer in his name alone
-    }
+void loadInto(Ork1NativeCall& call, Request request, Ork1Object* object) {
     request->loadTarget = std::make_unique<ObjectTextTarget>(call.player, object);
-    rights.reset();
     call.player.submitRequest(request.release());
     call.result = Ork1Atom::boolean(true);
 }
 
 void load(Ork1NativeCall& call) {
-    if (Request request = makeRequest(call)) loadInto(call, std::move(request), call.thisValue);
+    const Ork1Atom object = call.thisValue.plain();
+    if (Request request = makeRequest(call, call.asker()))
+        loadInto(call, std::move(request), object.isObject() ? object.object() : nullptr);
 }
 
 void send(Ork1NativeCall& call) {
-    Request request = makeRequest(call);
+    Request request = makeRequest(call, call.asker());
     if (!request || !addContent(call, *request)) return;
     const Ork1Atom window = call.argument(1).plain();
     call.result = Ork1Atom::boolean(true);
@@ -119,9 +112,10 @@ void send(Ork1NativeCall& call) {
 
 void sendAndLoad(Ork1NativeCall& call) {
     call.result = Ork1Atom::boolean(false);
-    if (!call.argument(1).plain().isObject()) return;
-    Request request = makeRequest(call);
-    if (request && addContent(call, *request)) loadInto(call, std::move(request), call.arguments[1]);
+    const Ork1Atom target = call.argument(1).plain();
+    if (!target.isObject()) return;
+    Request request = makeRequest(call, call.asker(target.object()));
+    if (request && addContent(call, *request)) loadInto(call, std::move(request), target.object());
 }
 
 void decode(Ork1NativeCall& call) {

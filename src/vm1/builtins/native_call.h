@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <span>
 
-#include "security/scoped_context.h"
 #include "vm1/object/ork1_atom.h"
 
 class DisplayObject;
@@ -23,24 +22,15 @@ struct Ork1NativeCall {
     Ork1Atom thisValue;
     GCFinalizable* nativeObject;  // what lies behind the function, or null
     Ork1Atom result;
-    // It belongs to another site, and its caller has called it by the name that the library has given it: he
-    // knows what it does with the objects that he hands it.
-    bool isNamed = false;
-    // So it does what he wants: it reads with his rights alone, though it asks and makes objects for both.
-    // Not if it calls what it is given.
-    bool isWish = false;
-    bool isNews = false;  // the player tells listeners something
-    int32_t depth = 0;    // of the code that has called it
-    Ork1Atom name = {};   // by which it was called; undefined: as a value, perhaps by `around`
+    Ork1Atom name = {};  // by which it was called; undefined: as a value, perhaps by `around`
     const Ork1NativeCall* around = nullptr;  // the native that has called it, such as call() and apply()
 
     Ork1Atom argument(uint32_t i) const { return i < argumentCount ? arguments[i] : Ork1Atom::undefined(); }
     Ork1Machine& machine() const;
-    // Who asks? The code that has called the function; together with the function's movie if that is of
-    // another site (SecurityManager::contextForWork). Null: the player itself, which may do everything.
-    SecurityContext* asker() const;
-    // The same where an object will hear or hold what is asked for: its movie asks, too.
-    SecurityContext* askerFor(const Ork1Object& object) const;
+    // Who loads, connects, sends or gives rights away: the running code and the movie of `this`, together
+    // (SecurityManager::everybody). Null: the player itself, which may do everything. `taker`: the object
+    // that gets what comes, if it is another one. Its movie asks, too.
+    SecurityContext* asker(const Ork1Object* taker = nullptr) const;
     bool isByPlayersOwn() const;  // a movie that belongs to the player, such as the settings panel, asks
     Ork1Object* thisObject();     // null: `this` is none, and the method does nothing
     // For natives that keep something behind an object. Null: it is none, or closed to the running code.
@@ -51,15 +41,6 @@ struct Ork1NativeCall {
     // Clips with their place on the stage; null: the value names none, or one that may not be reached.
     DisplayObject* thisClip();
     DisplayObject* clipNamedBy(Ork1Atom value);  // a clip, or a path as seen from the caller's clip
-};
-
-// While a function reads what its caller has given it, or looks for it.
-class ReadersRights final : private ExactRights {
-  public:
-    explicit ReadersRights(const Ork1NativeCall& call);
-    // To make a text or number of an object. What is the other's own may hold things that are closed to him:
-    // he must not learn of them.
-    ReadersRights(const Ork1NativeCall& call, const Ork1Object& given);
 };
 
 // A native class: its number, by which the class library binds it, and its methods. Each has a source file of

@@ -10,7 +10,7 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
-#include "security/quiet_check.h"
+#include "security/scoped_context.h"
 #include "security/security_manager.h"
 #include "vm1/builtins/library.h"
 #include "vm1/object/lent_classes.h"
@@ -29,28 +29,15 @@ Ork1Machine& Ork1NativeCall::machine() const {
     return *player.ork1;
 }
 
-SecurityContext* Ork1NativeCall::asker() const {
-    return player.rights.currentGlobalContext();
-}
-
-SecurityContext* Ork1NativeCall::askerFor(const Ork1Object& object) const {
-    SecurityContext *const its = object.effectiveContext(), *const caller = asker();
-    SecurityContext* const all = its && caller ? player.securityManager->everybody(*its, *caller) : caller;
-    if (!all && caller) player.scriptRun.abortScripts = true;
-    return all ? all : caller;
-}
-
-ReadersRights::ReadersRights(const Ork1NativeCall& call) : ExactRights(call.player, Unchanged()) {
-    const SecurityContext* const both = call.player.rights.asker;
-    if (call.isWish && both && both->isForSeveral()) call.player.rights = {both->caller};
-}
-
-ReadersRights::ReadersRights(const Ork1NativeCall& call, const Ork1Object& given)
-    : ExactRights(call.player, Unchanged()) {
-    const SecurityContext* const both = call.player.rights.asker;
-    if (!call.isWish || !both || !both->isForSeveral()) return;
-    const QuietCheck quiet(call.player);
-    if (!both->owner->canAccess(given.effectiveContext())) call.player.rights = {both->caller};
+SecurityContext* Ork1NativeCall::asker(const Ork1Object* taker) const {
+    if (!player.rights.asker) return nullptr;
+    const CalleeRights together(player, nullptr);
+    Ork1Atom own = thisValue.plain();
+    if (own.isObject() || own.isClip())
+        if (const Ork1Object* const object = machine().toObject(&own))
+            askAlso(player, object->securityContext);
+    if (taker) askAlso(player, taker->securityContext);
+    return player.rights.asker;
 }
 
 bool Ork1NativeCall::isByPlayersOwn() const {
@@ -90,14 +77,7 @@ DisplayObject* Ork1NativeCall::clipNamedBy(Ork1Atom value) {
 static void doNothing(Ork1NativeCall&) {}
 
 void nameNative(Ork1Object& function, Ork1Atom name) {
-    static constexpr const Ork1NativeClass* kNameless[] = {
-#define NATIVE_CLASS(name)
-#define NAMELESS_CLASS(name) &name##Class,
-#include "vm1/builtins/classes.def"
-    };
-    const auto isOf = [&](const Ork1NativeClass* each) { return each->number == function.ext->nativeKind; };
-    if (function.functionName.get().isUndefined() && std::ranges::none_of(kNameless, isOf))
-        function.functionName = name;
+    if (function.functionName.get().isUndefined()) function.functionName = name;
 }
 
 Ork1Object* Ork1Machine::createNativeFunction(uint32_t classNumber, uint32_t method, bool isConstructor) {

@@ -7,6 +7,7 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "security/scoped_context.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 
 Ork1XmlNode::Ork1XmlNode(uint32_t type, Ork1String* text) : type(type) {
@@ -40,11 +41,12 @@ void Ork1XmlNode::bind(Ork1Object* object, Ork1Kind kind) {
     scriptObject_ = object;
 }
 
-// In whose name the objects of a tree are made. They belong to its owner, whoever looks first. Null: to him.
+// In whose name the objects of a tree are made: they belong to its owner, if another site looks first. Null:
+// to whoever looks, with the helpers that he has given his classes.
 SecurityContext* Ork1XmlNode::owner() const {
     const Ork1XmlNode* const known = scriptObject_ ? this : parent.get();
     const Ork1Object* const object = known ? known->scriptObject_.get() : nullptr;
-    return object ? object->effectiveContext() : nullptr;
+    return object && isOfOtherSite(*object) ? object->securityContext.get() : nullptr;
 }
 
 Ork1Object* Ork1XmlNode::object() {

@@ -187,7 +187,7 @@ class ActionRun {
     void enterRights(const ActionEntry& entry) {
         leaveRights();
         if (entry.callersRights) {
-            player_.rights = {entry.securityContext, entry.callerContext};
+            player_.rights = {entry.securityContext};
         } else {
             enterSecurityContext(player_, entry.securityContext);
         }
@@ -264,7 +264,7 @@ class ActionRun {
         const Ork1Atom name = player_.eventName(event);
         if (event == kFirstBroadcastEvent || event == kFirstBroadcastEvent + 1) {
             // With the rights of its movie: a guest could make anybody a listener of its field.
-            const ExactRights rights(player_, clip.scriptObject->effectiveContext());
+            const ExactRights rights(player_, clip.scriptObject->securityContext);
             const Ork1Atom self = machine_.objectAtom(clip.scriptObject);
             machine_.broadcastMessage(clip.scriptObject, name, &self, 1);
             return;

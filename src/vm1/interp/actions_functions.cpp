@@ -94,6 +94,7 @@ bool callTextMethod(ActionFrame& frame, Ork1Atom text, Ork1Atom name) {
     Ork1Machine::Call call;
     call.function = findPlainTextMethod(frame.machine, name);
     if (!call.function) return false;
+    call.name = name;
     call.thisText = text;
     call.argumentCount = popCount(frame);
     call.clip = frame.target;
@@ -118,7 +119,6 @@ void callMethod(ActionFrame& frame, bool construct) {
     } else if (!machine.caseSensitive() || !name.isUndefined()) {
         call.name = machine.toName(name);
     }
-    if (!construct && !frame.entry->callersRights) call.wish = call.name;
     call.thisObject = object;
     call.clip = object->getDisplayObject();
     if (!call.clip) call.clip = frame.target;

@@ -11,7 +11,7 @@
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tag_reader.h"
-#include "security/context.h"
+#include "security/scoped_context.h"
 #include "vm1/code_place.h"
 #include "vm1/guest_movies.h"
 #include "vm1/interp/action_frame.h"
@@ -27,11 +27,10 @@ enum Flag : uint8_t { kIntoPlayer = 0x40, kVariables = 0x80 };
 enum Method { kGet = 1, kPost = 2 };
 
 Request makeRequest(ActionFrame& frame, const char* url, const char* target) {
-    auto request = std::make_unique<UrlRequest>(&frame.player);
+    auto request = std::make_unique<UrlRequest>(frame.player, frame.player.rights.asker);
     request->url.assign(url);
     request->target.assign(target);
     request->clip = frame.target;
-    request->asker = frame.player.rights.currentGlobalContext();
     return request;
 }
 
@@ -153,8 +152,12 @@ void GetURL2(ActionFrame& frame) {
     }
     if (isVariables && !request->target.isEmpty()) {
         const TimelineThread* clip = clipAt(frame, request->target.text());
-        if (clip && clip->scriptObject && !frame.machine.canAccessObject(clip->scriptObject, Access::kUse))
-            return;
+        if (Ork1Object* const taker = clip ? clip->scriptObject.get() : nullptr) {
+            if (!frame.machine.canAccessObject(taker, Access::kUse)) return;
+            const ExactRights together(frame.player, request->asker);
+            askAlso(frame.player, taker->securityContext);
+            request->asker = frame.player.rights.asker;
+        }
     }
     submit(frame, std::move(request), {.toClip = intoPlayer, .isVariables = isVariables});
 }

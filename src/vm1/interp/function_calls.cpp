@@ -87,93 +87,31 @@ void noteInstance(Ork1Function& constructor, Ork1Atom instance) {
     if (instance.isObject()) constructor.instanceMembers = uint8_t(std::min(instance.object()->count, kMost));
 }
 
-// A movie's code calls it by the name that the class library has given it. A guest cannot have put it in his
-// way.
-bool hasOwnName(const Ork1Machine& machine, const Ork1Machine::Call& call, const Ork1Object& function) {
-    return function.ext->native && call.wish.isNonEmptyName() &&
-           function.functionName.get().isNonEmptyName() &&
-           machine.isSameName(call.wish.text(), function.functionName);
-}
-
-// The player tells its news with the rights of whoever has asked for them.
-bool tellsNews(const Ork1Machine::Call& call, const Ork1Object& function) {
-    return call.isNews && function.ext->nativeKind == kObjectNatives &&
-           function.ext->nativeMethod == kBroadcastMessage;
-}
-
-// The caller's own would do the same, as all movies have these.
-[[gnu::noinline]] bool isClipsOwnMethod(const Ork1Machine& machine, const Ork1Machine::Call& call,
-                                        const Ork1Object& function) {
-    constexpr uint32_t kClipNatives = 900, kDrawingNatives = 901;
-    const uint32_t kind = function.ext->nativeKind;
-    const SecurityContext* const caller = machine.player.rights.asker;
-    return (kind == kClipNatives || kind == kDrawingNatives) && call.thisObject &&
-           call.thisObject->getDisplayObject() && caller && caller->version > 6 && !caller->isTrusted() &&
-           !caller->isForSeveral() && hasOwnName(machine, call, function);
-}
-
-// A method of another site's clip that the clip has by the usual name: the caller's own, which does the same
-// with his rights. Null: it is another function, which a guest may have put there, or it reads texts and can
-// do that in the name of the clip's site.
-[[gnu::cold, gnu::noinline]] Ork1Object* ownMethodFor(Ork1Machine& machine, const Ork1Machine::Call& call,
-                                                      const Ork1Object& function, bool hasSitesName) {
-    Ork1Atom found;
-    if (!call.name.isNonEmptyName() ||
-        (hasSitesName && machine.isSameName(call.name.text(), machine.makeName("loadVariables"))) ||
-        !findOwnClipMethod(machine, call.name, &found) || !found.object()->isFunction())
-        return nullptr;
-    Ork1Object* const own = found.object();
+// By the name that the class library has given it: nobody else can have chosen what it does. The methods of
+// clips that are written in script only hand on what they are given.
+bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork1Object& function) {
+    if (!call.name.isNonEmptyName()) return false;
+    if (function.ext->native)
+        return function.functionName.get().isNonEmptyName() &&
+               machine.isSameName(call.name.text(), function.functionName);
     const auto bodyOf = [](const Ork1Object& each) { return static_cast<const Ork1Function&>(each).body; };
-    const bool isSame = function.ext->native || own->ext->native
-                            ? function.ext->native == own->ext->native &&
-                                  function.ext->nativeKind == own->ext->nativeKind &&
-                                  function.ext->nativeMethod == own->ext->nativeMethod
-                            : function.isFunction() && bodyOf(function) == bodyOf(*own);
-    return isSame ? own : nullptr;
+    Ork1Atom own;
+    return function.isFunction() && call.thisObject && call.thisObject->getDisplayObject() &&
+           findOwnClipMethod(machine, call.name, &own) && own.object()->isFunction() &&
+           !own.object()->ext->native && bodyOf(*own.object()) == bodyOf(function);
 }
 
-// A native that a movie has made, as OdBroadcaster.initialize() does for it, works for its caller, too, like
-// those of the class library: it must not lend the movie's rights to a guest.
-[[gnu::noinline]] void enterRightsOfBoth(Player& player, SecurityContext* own, CalleeRights& rights) {
-    if (!own || own->isClone || !rights.areNew()) return;
-    rights.giveBack();
-    if (player.rights.asker) enterForeignLibrary(player, *own);
-    if (!player.rights.asker || !player.rights.asker->isForSeveral()) enterSecurityContext(player, own);
-}
-
-// A built-in function of the caller's own site, as a method or accessor of another site's object: a guest has
-// put it there, so it works for both, as the guest's own would. `thisValue`: where a plain call has found it,
-// as in `with (guest) show()`.
-[[gnu::noinline]] void enterRightsOfHolder(Ork1Machine& machine, const Ork1Machine::Call& call,
-                                           const Ork1Object& function, Ork1Atom thisValue) {
-    const SecurityContext* const rights = machine.player.rights.asker;
-    const SecurityContext* const own = function.effectiveContext();
+// Any other function of the class library, and natives that movies have made: a guest may have put them in
+// the caller's way, and chooses what is below `this`. So they work for the caller, their own movie and the
+// one in whose object they were found. `thisValue`: where a plain call has found it, as in `with (guest)
+// show()`.
+[[gnu::noinline]] void enterTogether(Ork1Machine& machine, const Ork1Machine::Call& call,
+                                     const Ork1Object& function, Ork1Atom thisValue) {
+    const bool isFoundThere = !call.function || call.name.isNonEmptyName();
     const bool isPlain = !call.thisObject && (thisValue.isObject() || thisValue.isClip());
     const Ork1Object* const holder = isPlain ? machine.toObject(&thisValue) : call.thisObject;
-    SecurityContext* const its = holder ? holder->effectiveContext() : nullptr;
-    const bool isFoundThere = !call.function || call.wish.isNonEmptyName();
-    const bool isBuiltIn = own && (own->isClone || function.ext->native);
-    if (isFoundThere && isBuiltIn && its && rights && its->domainRecord() != rights->domainRecord() &&
-        !its->dataOnly && !rights->isForSeveral())
-        enterForeignLibrary(machine.player, *its);
-}
-
-// A function of another site's class library has entered the rights of both. Has its caller called it by the
-// name that it has there (Ork1NativeCall::isNamed)?
-[[gnu::cold, gnu::noinline]] bool servesForeigner(Ork1Machine& machine, const Ork1Machine::Call& call,
-                                                  Ork1Atom& function, CalleeRights& rights) {
-    Ork1Object& called = *function.object();
-    if (call.thisObject && call.thisObject->getDisplayObject()) {
-        const Rights ofBoth = machine.player.rights;
-        const bool hasSitesName = ofBoth.asker->url().hasText();
-        rights.giveBack();
-        if (Ork1Object* const own = ownMethodFor(machine, call, called, hasSitesName)) {
-            function = Ork1Atom::rawObject(own);
-            return false;
-        }
-        machine.player.rights = ofBoth;
-    }
-    return hasOwnName(machine, call, called);
+    askAlso(machine.player, function.securityContext);
+    if (isFoundThere && holder) askAlso(machine.player, holder->securityContext);
 }
 
 // What a chain of super objects stands for.
@@ -278,21 +216,16 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     possible = possible && callee.function.isObject();
     const bool isSuper = possible && callee.function.object()->ownValue.get() != Ork1Atom::undefined();
     if (possible && (!isSuper || followSuper(&callee))) {
-        const bool isCallersOwn = mayAccess && (tellsNews(call, *callee.function.object()) ||
-                                                isClipsOwnMethod(*this, call, *callee.function.object()));
-        CalleeRights rights(player, isCallersOwn ? nullptr : callee.function.object()->effectiveContext());
-        if (mayAccess && !isCallersOwn) {
-            const Ork1Object& function = *callee.function.object();
-            if (function.ext->native) enterRightsOfBoth(player, function.effectiveContext(), rights);
-            enterRightsOfHolder(*this, call, function, callee.thisValue);
-        }
-        bool isNamed = false;
-        if (rights.areNew() && player.rights.asker->isForSeveral())
-            isNamed = servesForeigner(*this, call, callee.function, rights);
+        const Ork1Object& called = *callee.function.object();
+        SecurityContext* const own = called.securityContext;
+        const bool isShared = player.rights.asker && (called.ext->native || (own && own->isClone));
+        const CalleeRights rights(player, isShared ? nullptr : own);
+        if (isShared && mayAccess && !isCallersOwn(*this, call, called))
+            enterTogether(*this, call, called, callee.thisValue);
         if (!call.construct || prepareConstruct(call, &callee)) {
             Ork1Object* function = callee.function.object();
             if (function->ext->native) {
-                callNative(call, callee, argumentCount, isNamed);
+                callNative(call, callee, argumentCount);
                 return false;
             }
             if (function->isFunction() && enterFunction(call, callee, argumentCount)) return true;
@@ -303,8 +236,8 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     return false;
 }
 
-[[gnu::noinline]] void Ork1Machine::callNative(const Call& call, const Callee& callee, uint32_t argumentCount,
-                                               bool isNamed) {
+[[gnu::noinline]] void Ork1Machine::callNative(const Call& call, const Callee& callee,
+                                               uint32_t argumentCount) {
     constexpr uint32_t kOnStack = 16;
     Ork1Atom few[kOnStack];
     Ork1Atom* arguments = few;
@@ -324,10 +257,6 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     if (callee.thisObject && callee.thisObject->wrappedObject()) {
         record.thisValue = objectAtom(innermost(callee.thisObject));
     }
-    record.isNamed = isNamed;
-    record.isWish = isNamed && ext.nativeKind != kObjectNatives;
-    record.isNews = call.isNews;
-    record.depth = player.displayList.actions.contextDepth;
     record.name = call.name;
     // Called by the player itself: the time limit holds for it and all the scripts that it calls together.
     if (!player.scriptRun.scriptDepth && !player.scriptRun.nativeDepth)
@@ -405,7 +334,6 @@ bool Ork1Machine::openActivation(Ork1ActionContext& context) {
     }
     context.activation = context.activationScope->plainObject();
     context.activation->securityContext = player.rights.asker;
-    context.activation->securityOverride = player.rights.oldCaller;
     if (!context.scopeChain || context.scopeChain->length() < Ork1ScopeNode::kMaxLength) {
         context.activationScope->placeBefore(context.scopeChain);
         context.scopeChain = context.activationScope;
@@ -437,7 +365,6 @@ bool Ork1Machine::openActivation(Ork1ActionContext& context) {
     context.targetOverridden = context.countsAsFrame = false;
     context.body.timeline = nullptr;
     context.body.codeMovie = nullptr;
-    context.body.callerContext = nullptr;
     context.body.decoded = nullptr;
     context.body.resumeAt = nullptr;
     context.previous = spareContext;
@@ -522,11 +449,10 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     if (debugging.reportsStores && context->activation) debug_calls::membersStored(*context->activation);
 
     ActionEntry& body = context->body;
-    SecurityContext* const own = function.effectiveContext();
+    SecurityContext* const own = function.securityContext;
     body.fromClonedContext = body.callersRights = own && own->isClone;
     if (body.callersRights) {
         body.securityContext = player.rights.asker;
-        body.callerContext = player.rights.oldCaller;
     } else {
         body.securityContext = own ? own : player.displayList.rightsOfCode(own, clip);
     }
@@ -599,7 +525,7 @@ Ork1Atom Ork1Machine::callAccessor(Ork1Object* function, Ork1Object* object, Ork
     Call call;
     call.function = function;
     call.thisObject = object;
-    call.wish = name;
+    call.name = name;
     return callAndPop(call, value, value ? 1 : 0);
 }
 

@@ -1,7 +1,9 @@
 #include <cstring>
 
 #include "player/core/player.h"
+#include "player/core/script_run.h"
 #include "security/scoped_context.h"
+#include "vm1/builtins/library.h"
 #include "vm1/object/lent_classes.h"
 #include "vm1/object/ork1_hashtable.h"
 #include "vm1/object/ork1_object.h"
@@ -82,6 +84,10 @@ bool Ork1Object::addProperty(Ork1Atom name, Ork1Atom getter, Ork1Atom setter, ui
     Ork1Machine& machine = *player().ork1;
     if (!name.isNonEmptyName() || !functionOf(machine, getter) || !mayChange(*this)) return false;
     if (!setter.isNull() && !functionOf(machine, setter)) return false;
+    if (player().scriptRun.installingClassLibrary) {
+        for (const Ork1Atom each : {getter, setter})
+            if (each.isObject() && each.object()->ext->native) nameNative(*each.object(), name);
+    }
 
     Ork1Property* record = findProperty(name);
     if (!record) record = putMember(name, Ork1Atom::undefined(), kNoInheritedSetter);
@@ -115,8 +121,8 @@ bool Ork1Object::addNativeAccessors(const char* names, uint32_t classNumber, uin
     Ork1Object* proto = getProto();
     if (!proto || (proto->flags & kHasNativeAccessors)) return false;
     // Scripts choose what their classes inherit from, and accessors take the place of members.
-    if (!isBuiltIn(*proto) && !proto->mayAccess(Access::kUse)) return false;
-    ExactRights rights(player(), proto->effectiveContext());
+    if (!(proto->flags & kBuiltIn) && !proto->mayAccess(Access::kUse)) return false;
+    const ExactRights rights(player(), proto->securityContext);
     uint32_t method = firstMethod;
     for (const char* name = names; *name; name += std::strlen(name) + 1, method += 2) {
         proto->addNativeAccessorByName(name, classNumber, method, method + 1, 0);

@@ -109,7 +109,7 @@ OwnedText Ork1Machine::toCString(Ork1Atom value) {
     if (Ork1String* own = object->kind == kStringObject ? object->nativeString() : nullptr) {
         return toCString(Ork1Atom::string(own));
     }
-    const Ork1Atom text = callConversion(object, names.toString);
+    const Ork1Atom text = callMethod(object, names.toString);
     if (text.isText()) return toCString(text);
     return copyString(object->isFunction() ? "[type Function]" : "[type Object]");
 }
@@ -231,17 +231,6 @@ bool Ork1Machine::answersItself(Ork1Object* object) {
     return ext.nativeKind == kObjectNatives && ext.nativeMethod == kValueOf;
 }
 
-Ork1Atom Ork1Machine::callConversion(Ork1Object* object, Ork1Atom method) {
-    const Ork1NativeCall* const native = nativeCall;
-    if (native && native->isWish && native->depth == player.displayList.actions.contextDepth) {
-        const ReadersRights rights(*native, *object);
-        return callMethod(object, method);
-    }
-    if (!isGiftInLibraryCode(*object)) return callMethod(object, method);
-    const ExactRights givers(player, object->effectiveContext());
-    return callMethod(object, method);
-}
-
 bool Ork1Machine::toPrimitive(Ork1Atom value, Ork1Atom* out, Hint hint) {
     value = value.plain();
     *out = value;
@@ -250,7 +239,7 @@ bool Ork1Machine::toPrimitive(Ork1Atom value, Ork1Atom* out, Hint hint) {
     const bool asText = hint == kStringHint || (hint == kNoHint && object->kind == kDateObject);
     const Ork1Atom method = asText ? names.toString : names.valueOf;
     if (!asText && answersItself(object)) return false;
-    *out = callConversion(object, method);
+    *out = callMethod(object, method);
     return !out->isObject();
 }
 

@@ -6,22 +6,23 @@
 #include "vm1/object/ork1_object.h"
 #include "vm1/ork1_machine.h"
 
-// What their code makes later belongs to them in the name of a movie, or of nobody.
-bool isBuiltIn(const Ork1Object& object) {
-    return object.securityOverride && object.securityOverride->isClone;
+bool isOfOtherSite(const Ork1Object& object) {
+    const SecurityContext *const own = object.player().rights.asker, *const its = object.securityContext;
+    return own && its && own->exactRecord != its->exactRecord;
 }
 
 bool mayChange(Ork1Object& object) {
     Ork1Machine& machine = *object.player().ork1;
     if (machine.needsNoAccessCheck(&object)) return true;
     SecurityContext* const own = object.player().rights.asker;
-    return own && isBuiltIn(object) ? own->canAccess(object.securityOverride)
-                                    : machine.canAccessObject(&object, Access::kUse);
+    return own && object.flags & Ork1Object::kBuiltIn ? own->canAccess(object.securityContext)
+                                                      : machine.canAccessObject(&object, Access::kUse);
 }
 
 bool isThereForCaller(Ork1Object& object, const Ork1Property& record) {
-    SecurityContext *const own = object.player().rights.asker, *const its = object.securityOverride;
-    if (!own || !isBuiltIn(object) || its->domainRecord() == own->domainRecord()) return true;
+    SecurityContext *const own = object.player().rights.asker, *const its = object.securityContext;
+    if (!own || !(object.flags & Ork1Object::kBuiltIn) || its->domainRecord() == own->domainRecord())
+        return true;
     const QuietCheck quiet(object.player());
     const bool isVariable =
         its->domainRecord()->globalObject == &object && !(record.attributes() & kDontEnumerate);

@@ -146,7 +146,6 @@ Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putF
     const auto& info = text->nameInfo(player);
 
     if (kind == kArrayObject) followArrayRules(text, value);
-    if (value.isObject() && !machine.needsNoAccessCheck(this)) noteGiven(*this, *value.object());
 
     Ork1Property* record = findRecord(text, text->recordHint);
     Ork1PropertyHooks* hooks = nullptr;

@@ -8,6 +8,7 @@
 #include "player/calls/debug.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
+#include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/guest_movies.h"
@@ -34,7 +35,7 @@ Ork1Object::Ork1Object(Player& player, uint32_t wanted) : ext(player.ork1->defau
     }
     if (capacity > kIndexedFrom) index = gcNew<Ork1PropertyTable>(player.gc, 0, capacity);
     securityContext = player.rights.asker;
-    securityOverride = player.rights.oldCaller;
+    if (player.scriptRun.installingClassLibrary) flags |= kBuiltIn;
 }
 
 Ork1Object::~Ork1Object() {

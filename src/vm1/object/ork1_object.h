@@ -155,15 +155,6 @@ class Ork1Object : public GCRefCounted {
     const Ork1Extension& behind();  // in vm1/ork1_machine.h
     Ork1String* nativeString();     // of a String object, likewise
 
-    // In force for code that belongs to the object.
-    SecurityContext* effectiveContext() const {
-        return securityOverride ? securityOverride : securityContext;
-    }
-    void setSecurityContext(SecurityContext* context) {  // whoever has made it
-        securityContext = context;
-        securityOverride = nullptr;
-    }
-
     // --- member_lookup.cpp. Null: there is none, or it may not be reached
     Ork1Property* findProperty(Ork1Atom name);
     Ork1Property* findPropertyByCString(const char* name);
@@ -273,7 +264,7 @@ class Ork1Object : public GCRefCounted {
         kOwesArguments = 16,  // an activation whose member "arguments" is made when it is asked for
         kHandedOut = 32,      // scripts may hold it; only an activation can exist without that
         kOfClip = 64,         // an Ork1ClipObject
-        kGiven = 128,         // its own movie has put it into an object of the movie around: noteGiven()
+        kBuiltIn = 128,       // made while the class library was installed
     };
 
     AtomMember1 ownValue = Ork1Atom::undefined();  // what a super object stands for
@@ -287,13 +278,10 @@ class Ork1Object : public GCRefCounted {
     uint8_t flags = 0;
     Ork1Kind kind = kPlainObject;
     enum class Row : uint8_t { kUnknown, kRising, kFalling } row = Row::kUnknown;  // see plain_arrays.cpp
-    // Some objects in it are kGiven.
-    bool holdsGifts = false;
     uint32_t nameBits = 0;    // of all names that it has had: one without its bits is surely missing
     uint32_t protoHint = 0;   // for the record of "__proto__"
     uint32_t eventFlags = 0;  // a bit for each clip event whose handler it holds
     Member<SecurityContext> securityContext;           // of the movie whose code made it
-    Member<SecurityContext> securityOverride;          // or null
     AtomMember1 functionName = Ork1Atom::undefined();  // a native one has that of the class library, or none
     Ork1Extension* ext;                                // never null
 

@@ -84,7 +84,7 @@ loader.loadClip("file://)" +
     steps.clear();
     player->timers.add(std::make_unique<TimerNote>(), 1, false, nullptr);
     host::moveClock(1'000'000);
-    auto* request = new UrlRequest(player.get());
+    auto* request = new UrlRequest(*player, nullptr);
     request->url.assign("FSCommand:x");
     player->submitRequest(request);
 

@@ -112,12 +112,10 @@ TEST_F(PlayerTest, SetUpCodeComesBeforeTheMainQueue) {
 TEST_F(PlayerTest, RequestsGoWhereTheyBelong) {
     globals.config.localFileReadDisable = true;  // this player has no file system
     auto submit = [&](const std::string& url, int32_t level = 0) {
-        auto* request = new UrlRequest(player.get());
+        auto* request = new UrlRequest(*player, nullptr);
         request->url.assign(url.c_str());
         request->target.assign("a");
-        if (level)
-            request->loadTarget =
-                std::make_unique<MovieTarget>(*player, level, player->rights.currentGlobalContext());
+        if (level) request->loadTarget = std::make_unique<MovieTarget>(*player, level, player->rights.asker);
         return player->submitRequest(request);
     };
     EXPECT_TRUE(submit("fscommand:showmenu"));

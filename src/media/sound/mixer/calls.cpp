@@ -50,8 +50,7 @@ void sound_calls::serviceCameras(Player& player) {
 }
 
 void sound_calls::stopAll(Player& player) {
-    if (SoundMixer* mixer = player.globals->soundMixer)
-        mixer->stopAll(player.rights.currentGlobalContext(), player);
+    if (SoundMixer* mixer = player.globals->soundMixer) mixer->stopAll(player.rights.asker, player);
 }
 
 void sound_calls::stopSoundsOfMovie(MovieThread& movie) {

@@ -24,11 +24,11 @@ constexpr const char *kEvent = "event:", *kFunction = "odfunction:";
 // functions of the field's own movie, and those that whoever can write it could call. Built-in functions
 // belong to what they are called for.
 bool mayCallFromVariable(TextField& field, Ork1Object& function, Ork1Object* calledFor) {
-    const SecurityContext* const maker = function.effectiveContext();
+    const SecurityContext* const maker = function.securityContext;
     const Ork1Object& used = maker && maker->isClone && calledFor ? *calledFor : function;
     if (!field.player.securityManager->areSitesMixed() || field.player.ork1->needsNoAccessCheck(&used))
         return true;
-    const SecurityContext *owner = ownerOfVariable(field), *its = used.effectiveContext();
+    const SecurityContext *owner = ownerOfVariable(field), *its = used.securityContext;
     return owner && its && isAsClosedAs(*owner, *its);
 }
 
@@ -80,11 +80,10 @@ bool leadsToPage(const TextLink& link) {
 }
 
 std::unique_ptr<UrlRequest> requestOf(const TextField& field, const TextLink& link) {
-    auto request = std::make_unique<UrlRequest>(&field.player);
+    auto request = std::make_unique<UrlRequest>(field.player, rightsOfField(field));
     request->url.assign(link.url.c_str());
     request->target.assign(link.target.empty() ? "_self" : link.target.c_str());
     request->clip = field.displayObject->scopeTimeline();
-    request->asker = rightsOfField(field);
     return request;
 }
 

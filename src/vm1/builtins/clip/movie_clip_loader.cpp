@@ -145,9 +145,7 @@ bool findPath(Ork1NativeCall& call, Ork1Atom value, CharBuffer* path) {
 
 // Null: there is no such place.
 Request makeRequest(Ork1NativeCall& call, Ork1Atom target) {
-    auto request = std::make_unique<UrlRequest>(&call.player);
-    request->asker = call.asker();
-    const ReadersRights rights(call);
+    auto request = std::make_unique<UrlRequest>(call.player, call.asker());
     return findPath(call, target, &request->target) ? std::move(request) : nullptr;
 }
 
@@ -176,7 +174,6 @@ void loadClip(Ork1NativeCall& call, Ork1Object& loader) {
     CharBuffer url;
     machine.assignText(call.arguments[0], &url);
     Request request = machine.isLoadableUrl(url.text()) ? makeRequest(call, call.arguments[1]) : nullptr;
-    const ReadersRights rights(call);
     if (!request || !mayLoad(call, *request)) return;
     auto* const news = gcNew<LoadNews>(call.player.gc, 0, call.player, &loader);
     if (!news) return;
@@ -206,7 +203,6 @@ void getProgress(Ork1NativeCall& call, Ork1Object&) {
 
 void unloadClip(Ork1NativeCall& call, Ork1Object& loader) {
     Request request = makeRequest(call, call.argument(0));
-    const ReadersRights rights(call);
     call.result = Ork1Atom::boolean(request != nullptr);  // also when it is refused
     if (!request || !mayLoad(call, *request)) return;
     request->loadTarget = std::make_unique<ClipTarget>(call.player, request->target.text(), &loader);

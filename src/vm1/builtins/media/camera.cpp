@@ -58,7 +58,7 @@ class Ork1Camera final : public GCFinalizable, public CameraListener {
         machine().callHandler(object_, "onActivity", {Ork1Atom::boolean(activating)});
     }
     void privacyChanged(bool isMuted) override {
-        const CalleeRights rights(machine().player, object_->effectiveContext());
+        const CalleeRights rights(machine().player, object_->securityContext);
         Ork1Object* const info = machine().newPlainObject();
         if (!info) return;
         info->setStringMemberByName("code", isMuted ? "Camera.Muted" : "Camera.Unmuted");

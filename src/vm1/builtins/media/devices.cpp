@@ -21,7 +21,7 @@ void addDeviceProperties(Ork1Object& object, uint32_t nativeClass, uint32_t firs
     if (!prototype || prototype->flags & Ork1Object::kHasNativeAccessors) return;
     prototype->flags |= Ork1Object::kHasNativeAccessors;
     Ork1Machine& machine = *object.player().ork1;
-    const ExactRights rights(machine.player, prototype->effectiveContext());
+    const ExactRights rights(machine.player, prototype->securityContext);
     for (const char* name : names) {
         Ork1Object* const getter = machine.createNativeFunction(nativeClass, firstMethod++);
         if (getter) {

@@ -28,7 +28,7 @@ SoundCharacter* Ork1SoundState::character() const {
 bool addSoundAccessors(Ork1Object& object) {
     Ork1Object* const prototype = object.getProto();
     if (!prototype || prototype->flags & Ork1Object::kHasNativeAccessors) return false;
-    const ExactRights rights(object.player(), prototype->effectiveContext());
+    const ExactRights rights(object.player(), prototype->securityContext);
     prototype->addNativeAccessorByName("id3", kSoundClass, 32, 33, 0);
     return object.addNativeAccessors("duration\0position\0", kSoundClass, 9);
 }

@@ -83,14 +83,13 @@ void loadSound(const SoundCall& sound) {
     *sound.state.position = 0;
     addSoundAccessors(sound.object);
 
-    SecurityContext* const caller = sound.call.askerFor(sound.object);
+    SecurityContext* const caller = sound.call.asker();
     if (caller &&
         checkUrlNavigation(url.get(), *caller, player, NavigationKind::kMedia) != AccessStatus::kAllowed) {
         return machine.callHandler(&sound.object, "onLoad", {Ork1Atom::boolean(false)});
     }
-    auto request = std::make_unique<UrlRequest>(&player);
+    auto request = std::make_unique<UrlRequest>(player, caller);
     request->url.assign(url.get());
-    request->asker = caller;
     request->loadTarget = std::make_unique<SoundTarget>(player, *loaded);
     submitContentRequest(player, std::move(request), sound.state.checkPolicyFile);
 }

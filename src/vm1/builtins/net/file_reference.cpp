@@ -170,7 +170,7 @@ void construct(Ork1NativeCall& call) {
                        {"creationDate", 305, 1000}, {"creator", 307, 1000},
                        {"postData", 309, 310}};
     Ork1Object* const object = call.openObject(call.argument(0));
-    SecurityContext* const context = object ? object->effectiveContext() : nullptr;
+    SecurityContext* const context = object ? object->securityContext : nullptr;
     if (!context || (!FileReference::mayUpload(call.player, *context) &&
                      !FileReference::mayDownload(call.player, *context))) {
         return;
@@ -312,7 +312,7 @@ void Ork1FileList::onChosen(const Paths& paths) {
     if (!object) return;
     Ork1Machine& machine = *player_.ork1;
     {
-        const CalleeRights rights(player_, object->effectiveContext());
+        const CalleeRights rights(player_, object->securityContext);
         Ork1Atom list;
         Ork1Object* const constructor = globalClass(machine, {"zindo", "net", "FileReference"});
         const bool isReady =

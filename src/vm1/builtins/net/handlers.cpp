@@ -172,12 +172,14 @@ CallResponder* makeResponder(Player& player, Ork1Atom value) {
 // --- Values to send
 
 std::vector<uint8_t> writeArguments(Ork1NativeCall& call, uint32_t first) {
+    const ExactRights together(call.player, call.asker());
     Ork1AmfWriter writer(call.machine());
     for (uint32_t i = first; i < call.argumentCount; ++i) writer.writeValue(call.arguments[i].plain());
     return std::move(writer.stream.bytes);
 }
 
 std::vector<uint8_t> writeArgumentsAsArray(Ork1NativeCall& call, uint32_t first) {
+    const ExactRights together(call.player, call.asker());
     Ork1AmfWriter writer(call.machine(), Ork1AmfWriter::Arrays::kStrictWherePossible);
     Ork1Object* const all = call.machine().newArray();
     for (uint32_t i = first; all && i < call.argumentCount; ++i) all->arrayPush(call.arguments[i].plain());
@@ -186,6 +188,7 @@ std::vector<uint8_t> writeArgumentsAsArray(Ork1NativeCall& call, uint32_t first)
 }
 
 std::vector<uint8_t> writeArgumentsBehind(int objects, Ork1NativeCall& call, uint32_t first) {
+    const ExactRights together(call.player, call.asker());
     Ork1AmfWriter writer(call.machine());
     while (objects--) writer.writeValue(Ork1Atom::rawObject(call.machine().newPlainObject()));
     const size_t start = writer.stream.bytes.size();

@@ -20,7 +20,7 @@ class Ork1LocalConnection final : public LocalConnection, public MadeOnRequest {
 
   private:
     Ork1Machine& machine() const { return *player.ork1; }
-    SecurityContext& context() const override { return *object_->effectiveContext(); }
+    SecurityContext& context() const override { return *object_->securityContext; }
 
     void onStatus(bool isSent) override {
         {
@@ -67,8 +67,8 @@ bool isRefused(const Ork1NativeCall& call) {
 // its movie.
 LocalConnection* connectionOf(Ork1NativeCall& call) {
     Ork1Object* const object = call.openThis();
-    const SecurityContext *const own = object ? object->effectiveContext() : nullptr, *const asker =
-                                                                                          call.asker();
+    const SecurityContext *const own = object ? object->securityContext : nullptr, *const asker =
+                                                                                       call.asker();
     if (!own || own->isForSeveral() || (asker && !asker->isTrustedBy(*own))) return nullptr;
     if (!object->behind().nativeObject && object->kind == kPlainObject)
         object->ensureExtension().nativeObject =
@@ -92,6 +92,7 @@ void send(Ork1NativeCall& call) {
                     method = machine.toCString(call.argument(1));
     LocalConnection* const connection = connectionOf(call);
     if (!target || !method || !connection) return;
+    const ExactRights together(call.player, call.asker());
     Ork1AmfWriter writer(machine);
     const int protocol = connection->protocolOf(target.get());
     writer.dates = connection->datesFor(protocol);

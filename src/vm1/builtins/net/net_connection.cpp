@@ -63,8 +63,8 @@ void connect(Ork1NativeCall& call) {
     if (call.machine().getMemberByName(call.thisValue.object(), "proxyType", &proxyType)) {
         if (const OwnedText text = call.machine().toCString(proxyType)) options.proxyType = text.get();
     }
-    const AccessStatus access = connection->connect(
-        hasUri ? uri.get() : nullptr, call.askerFor(*call.thisValue.object()), std::move(options));
+    const AccessStatus access =
+        connection->connect(hasUri ? uri.get() : nullptr, call.asker(), std::move(options));
     showState(*call.thisValue.object(), *connection);
     call.result = Ork1Atom::boolean(access == AccessStatus::kAllowed);
 }

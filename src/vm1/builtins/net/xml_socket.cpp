@@ -74,7 +74,7 @@ class XmlSocket final : public GCFinalizable, public ScriptSocket, public MadeOn
     }
 
     static int32_t versionOf(const Ork1Object& object) {
-        const SecurityContext* const context = object.effectiveContext();
+        const SecurityContext* const context = object.securityContext;
         return context ? context->version : object.player().movieVersion();
     }
 
@@ -109,7 +109,7 @@ void connect(Ork1NativeCall& call) {
     const int32_t port = machine.toInt32(call.arguments[1]);
     if (port > kLastPort)
         return call.player.logMessage(Player::kError, Message::kUnusablePort, std::to_string(port).c_str());
-    SecurityContext* const context = call.askerFor(*object);
+    SecurityContext* const context = call.asker();
     if (!context) return;
 
     const Ork1Atom given = call.arguments[0].plain();
@@ -124,7 +124,7 @@ void connect(Ork1NativeCall& call) {
     XmlSocket* const known = socketOf(object);
     XmlSocket* const socket = known ? known : makeSocket(*object, Requester(call.player, call.clip).movie());
     if (!socket) return;
-    socket->connect(*context, *object->effectiveContext(), host, port, timeout);
+    socket->connect(*context, *object->securityContext, host, port, timeout);
     call.result = Ork1Atom::boolean(true);
 }
 

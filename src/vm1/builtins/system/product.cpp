@@ -19,7 +19,7 @@ class Ork1ProductRequest final : public ProductRequest {
                                  : result == kCancelled ? "Download.Cancelled"
                                                         : "Download.Failed";
         const AllRights notThePanels(player);
-        const CalleeRights rights(player, target_->effectiveContext());
+        const CalleeRights rights(player, target_->securityContext);
         Ork1Object* const info = player.ork1->newPlainObject();
         if (!info) return;
         info->setStringMemberByName("code", code);

@@ -23,8 +23,7 @@ CharBuffer textArgument(Ork1NativeCall& call, uint32_t index) {
 // for no guest: as something else (`ready = guest.ready`) a guest may have handed it to them.
 bool isMeant(Ork1NativeCall& call, const char* name) {
     Ork1Machine& machine = call.machine();
-    const Ork1Object* const object = call.thisObject();
-    const SecurityContext* const context = object ? call.askerFor(*object) : call.asker();
+    const SecurityContext* const context = call.asker();
     if (!context || context->isForSeveral()) return false;
     if (!machine.mayAccess) return true;  // there are no guests
     if (call.name.isNonEmptyName()) return machine.isSameName(call.name.text(), machine.makeName(name));

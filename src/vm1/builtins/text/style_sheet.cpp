@@ -3,7 +3,7 @@
 #include "display/display_list.h"
 #include "display/tree_walk.h"
 #include "player/core/player.h"
-#include "security/quiet_check.h"
+#include "security/scoped_context.h"
 #include "text/classic/html/css_parser.h"
 #include "text/classic/script_properties.h"
 #include "text/classic/set_text.h"
@@ -12,7 +12,6 @@
 #include "vm1/builtins/text/text_field_class.h"
 #include "vm1/builtins/text/text_format_class.h"
 #include "vm1/guest_movies.h"
-#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 
 // TextField.StyleSheet: what its scripts in the class library build on.
@@ -22,7 +21,7 @@ class Ork1StyleSheetRef final : public TextStyleSheetRef {
   public:
     const ScriptTextFormat* getStyle(const char* selector) override {
         Ork1Object* const object = sheet.get().object();
-        const ExactRights givers(object->player(), giver);
+        const ExactRights its(object->player(), object->securityContext);
         const Ork1Property* styles =
             object->kind == kStyleSheetObject ? object->findPropertyByCString("_styles") : nullptr;
         if (!styles || !styles->value.get().isObject()) return nullptr;
@@ -32,7 +31,6 @@ class Ork1StyleSheetRef final : public TextStyleSheetRef {
     }
 
     AtomMember1 sheet;
-    Member<SecurityContext> giver;  // of the sheet, which the field's own movie may be unable to read
 };
 
 void construct(Ork1NativeCall& call) {
@@ -92,42 +90,11 @@ void parseColor(Ork1NativeCall& call) {
     call.result = color ? call.machine().integer(*color) : Ork1Atom::null();
 }
 
-// What a script can enumerate, in an object that is made with the rights of both.
-Ork1Object* copyForBoth(Ork1Machine& machine, Ork1Object& style) {
-    Ork1Object* const copy = machine.newPlainObject();
-    uint32_t steps = 0;
-    for (Ork1Object* from = &style; copy && from && steps < Ork1Object::kMaxChain;
-         from = from->getProto(), ++steps) {
-        if (!machine.canAccessObject(from, Access::kUse)) break;
-        from->nameElements();
-        for (uint32_t i = 0; i < from->count; ++i) {  // by number: accessors are scripts
-            const Ork1Property& record = from->records[i];
-            if (record.isEmpty() || (record.attributes() & kDontEnumerate)) continue;
-            const Ork1Atom name = record.nameAtom();
-            Ork1Atom value;
-            if (!copy->findProperty(name) && machine.getMemberOrVariable(&style, name, &value))
-                copy->putMember(name, value);
-        }
-    }
-    return copy;
-}
-
-bool isClosedToOther(const Ork1NativeCall& call, const Ork1Object& given) {
-    const QuietCheck quiet(call.player);
-    return call.isWish && !call.asker()->canAccess(given.effectiveContext());
-}
-
-// The scripts that this calls work for the sheet's movie, too. So whoever sets a style in the sheet of
-// another one hands it a copy, if it could not read the style.
 void setStyle(Ork1NativeCall& call) {
     Ork1Machine& machine = call.machine();
     Ork1Object* const sheet = call.thisObject();
     if (!sheet) return;
-    Ork1Atom arguments[] = {call.argument(0), call.argument(1).plain()};
-    Ork1Object* const style = arguments[1].isObject() ? arguments[1].object() : nullptr;
-    if (style && !style->isFunction() && isClosedToOther(call, *style))
-        arguments[1] = machine.objectAtom(copyForBoth(machine, *style));
-    call.isWish = false;  // what the sheet's movie may have put in their place is not the caller's
+    const Ork1Atom arguments[] = {call.argument(0), call.argument(1).plain()};
     machine.callMethod(sheet, "_store", arguments, 2);
     if (!machine.unwindState) machine.callMethod(sheet, "update");
 }
@@ -138,10 +105,10 @@ constexpr Ork1NativeMethod kMethods[] = {{0, construct},         {100, update}, 
 }  // namespace
 
 TextStyleSheetRef* newStyleSheetRef(Ork1Machine& machine, Ork1Atom sheet) {
-    auto* ref = gcNew<Ork1StyleSheetRef>(machine.player.gc, 0);
+    const bool isOpen = machine.canAccessObject(sheet.plain().object(), Access::kUse);
+    auto* ref = isOpen ? gcNew<Ork1StyleSheetRef>(machine.player.gc, 0) : nullptr;
     if (!ref) return nullptr;
     ref->sheet = sheet.plain();
-    ref->giver = rightsToRead(machine.player);
     return ref;
 }
 
