@@ -2,6 +2,7 @@
 
 #include "display/action_queue.h"
 #include "display/display_list.h"
+#include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
@@ -11,6 +12,7 @@
 #include "security/security_manager.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/clip_methods.h"
+#include "vm1/guest_movies.h"
 #include "vm1/object/lent_classes.h"
 #include "vm1/object/ork1_function.h"
 #include "vm1/object/ork1_object.h"
@@ -55,17 +57,28 @@ void Ork1Machine::supplyClipPrototype(Ork1Object* clip) {
     setPrototypeFromClass(clip, names.movieClipClass);
 }
 
-// Content that was loaded for a movie has the methods of a clip for everybody.
-static bool lendsItsMethods(const Ork1Object& object) {
-    const SecurityContext* its = object.securityContext;
-    return its && (its->dataOnly || its->parent || its->alternateUrl.hasText());
+// A script can give any clip to a method as `this`.
+bool Ork1Machine::mayCallMethodsOf(TimelineThread& clip) {
+    if (!mayAccess) return true;
+    if (!clip.scriptObject) clip.ensureScriptObject(clip.movie, true);
+    return !clip.scriptObject || canAccessObject(clip.scriptObject, Access::kUse);
 }
 
-// A script can give any clip to a method as `this`.
-bool Ork1Machine::mayCallMethodsOf(const TimelineThread& clip) {
-    Ork1Object* const object = clip.scriptObject;
-    return !object || needsNoAccessCheck(object) || lendsItsMethods(*object) ||
-           canAccessObject(object, Access::kUse);
+bool Ork1Machine::mayWorkFor(TimelineThread& clip) {
+    const QuietCheck quiet(player);
+    return mayCallMethodsOf(clip);
+}
+
+bool Ork1Machine::mayPlace(const DisplayObject& object) {
+    const DisplayObject* const around = object.parent;
+    if (!mayAccess || isGuest(object)) return true;
+    return around && around != player.displayList.stageRoot && around->timeline
+               ? mayCallMethodsOf(*around->timeline)
+               : mayUseStage();
+}
+
+bool Ork1Machine::mayReplace(const DisplayObject& object) {
+    return !mayAccess || mayWorkFor(*object.timeline) || mayPlace(object);
 }
 
 bool findOwnClipMethod(Ork1Machine& machine, Ork1Atom name, Ork1Atom* function) {
@@ -84,9 +97,6 @@ bool Ork1Machine::findMethodAcrossDomains(Ork1Object* object, Ork1Atom name, Ork
     {
         ScopedSecurityWarnings quiet(player, false);
         if (getMemberOrVariable(object, name, function, holder)) return true;
-        if (lendsItsMethods(*object) && object->getDisplayObject() &&
-            findOwnClipMethod(*this, name, function))
-            return true;
     }
     canAccessObject(object, Access::kUse);  // says why, if that is the reason
     return false;

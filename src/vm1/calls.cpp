@@ -66,10 +66,12 @@ void focusChanged(Player& player, DisplayObject* from, DisplayObject* to) {
     announceFocus(player, from, to);
 }
 
-// The empty clip was its loader's. A watcher or a text field left there would spy on a movie of another site.
+// The empty clip was its loader's, as that of a picture goes on to be. A watcher or a text field left there
+// would spy on a movie of another site.
 static void takeClipFromLoader(MovieThread& movie) {
     Ork1Object& object = *movie.scriptObject;
     SecurityContext* const loader = object.securityContext;
+    if (loader && movie.securityContext->dataOnly) return;
     object.securityContext = movie.securityContext;
     const QuietCheck quiet(*movie.player);
     if (!loader || movie.isRoot() || loader->canAccess(movie.securityContext)) return;
@@ -81,9 +83,9 @@ void movieOpened(MovieThread& movie) {
     Ork1Machine& machine = *movie.player->ork1;
     Ork1Object* object = movie.scriptObject;
     if (!object) return;
-    ExactRights rights(*movie.player, movie.securityContext);
     takeClipFromLoader(movie);
-    // Its loader has used the empty clip. An image has no classes of its own.
+    const ExactRights rights(*movie.player, object->securityContext);
+    // Its loader has used the empty clip.
     if (object->protoObject && !movie.isRoot() && !movie.securityContext->dataOnly) {
         machine.setPrototypeFromClass(object, machine.names.movieClipClass);
     }

@@ -47,7 +47,7 @@ DisplayObject* Ork1Machine::duplicateClip(TimelineThread* source, Ork1Atom name,
     DisplayObject* const original = source->displayObject;
     if (!original || !original->character || depth > kLastDepth || source == source->movie) return nullptr;
     DisplayObject* const parent = original->parent;
-    if (!parent || !parent->timeline) return nullptr;
+    if (!parent || !parent->timeline || !mayPlace(*original)) return nullptr;
 
     PlacementRecord record = recordOf(*original);
     record.depth = depth;
@@ -61,6 +61,13 @@ DisplayObject* Ork1Machine::duplicateClip(TimelineThread* source, Ork1Atom name,
     if (!copy && (record.flags & PlacementRecord::kOwnMovie)) delete record.character;
     if (copy && original->timeline == source) copy->takeFromOriginal(*original);
     return copy;
+}
+
+void Ork1Machine::removeClipForScript(const DisplayObject* clip) {
+    constexpr int32_t kFirstDepth = 16384;
+    const int32_t endDepth = version() < 9 ? 0x104000 : 0x7EFFFFF0;
+    if (clip && clip->depth >= kFirstDepth && clip->depth < endDepth && mayReplace(*clip))
+        removeClip(clip->timeline);
 }
 
 void Ork1Machine::removeClip(TimelineThread* clip) {

@@ -262,7 +262,7 @@ void Ork1Machine::renameClip(TimelineThread* clip, Ork1Atom name) {
         if (context->target == clip) context->target = nullptr;  // `this` is made anew
     }
     DisplayObject* const object = clip->displayObject;
-    if (!object) return;  // the script that gave the name has removed it
+    if (!object || !mayPlace(*object)) return;  // the script that gave the name has removed it
     keepFirstName(*object);
     setClipName(*object, name);
     if (onClipRenamed) onClipRenamed(*object);

@@ -93,8 +93,12 @@ MovieThread* ClipTarget::openMovie() {
 
 MovieThread* ClipTarget::openPlace() {
     if (level_ >= 0) return MovieTarget::openMovie();
-    TimelineThread* clip = findClip(requester_, path_);
-    if (!clip || !clip->displayObject) return nullptr;
+    TimelineThread* const clip = findClip(requester_, path_);
+    const auto isOpen = [&] {
+        const Requester::Scope scope(requester_);
+        return player_.ork1->mayReplace(*clip->displayObject);
+    };
+    if (!clip || !clip->displayObject || !isOpen()) return nullptr;
     if (isGuest(*clip->displayObject)) player_.timers.cancelMovie(clip->movie);  // as of any main movie
     return player_.openClip(*clip->displayObject, asker_);
 }

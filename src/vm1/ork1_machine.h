@@ -106,7 +106,12 @@ class Ork1Machine final : public GCRootRegion {
     // --- access.cpp
     void checkAccessFromNowOn(bool on);  // sets `mayAccess`
     bool mayUseStage();                  // what all movies of the player share: levels, sounds
-    bool mayCallMethodsOf(const TimelineThread& clip);
+    bool mayCallMethodsOf(TimelineThread& clip);
+    bool mayWorkFor(TimelineThread& clip);  // the same, asked without a message
+    // A clip's movie decides who has a name or place in it. Whose the clip is may also take it away, or put
+    // something else there.
+    bool mayPlace(const DisplayObject& object);
+    bool mayReplace(const DisplayObject& object);
     // Root clips get their prototype when a script first needs it, to look for a member or for a setter.
     void supplyClipPrototype(Ork1Object* clip);  // that has none yet
     void prepareToStore(Ork1Object* object) {
@@ -233,7 +238,8 @@ class Ork1Machine final : public GCRootRegion {
     // --- clip_duplication.cpp. In the place of what is at that depth; null: it cannot be done
     DisplayObject* duplicateClip(TimelineThread* source, Ork1Atom name, int32_t depth,
                                  Ork1Object* initObject);
-    void removeClip(TimelineThread* clip);  // or unloads its level
+    void removeClip(TimelineThread* clip);                // or unloads its level
+    void removeClipForScript(const DisplayObject* clip);  // those that a timeline has placed stay
 
     // --- url_variables.cpp: the members of an object in a request
     void appendUrlVariables(Ork1Object* object, int32_t movieVersion, bool toUrl, CharBuffer* out);
@@ -342,7 +348,7 @@ class Ork1Machine final : public GCRootRegion {
 
     Ork1Object* toObjectSlowly(Ork1Atom* value);
     bool isSameClip(Ork1Atom a, Ork1Atom b);
-    bool getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* value);
+    bool getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* value, bool isPlayers = false);
     Ork1Atom valueOf(Ork1Object* object, Ork1Object* holder, Ork1Property* record);
     double toNumberSlowly(Ork1Atom value, bool forProperty);
 

@@ -171,11 +171,9 @@ TextField* fieldOfWrapper(Ork1Object& wrapper) {
     const Ork1String* text = wrapper.nativeString();
     Ork1Atom value = Ork1Atom::string(text);
     if (!text) player.ork1->toPrimitive(Ork1Atom::rawObject(&wrapper), &value, Ork1Machine::kNumberHint);
-    TextField* field = fieldShowing(player, value);
-    if (!field ||
-        (field->displayObject->timeline && field->displayObject->timeline->scriptObject &&
-         !player.ork1->canAccessObject(field->displayObject->timeline->scriptObject, Access::kName)))
-        return nullptr;
+    TextField* const field = fieldShowing(player, value);
+    SecurityContext *const own = player.rights.asker, *const its = field ? rightsOfField(*field) : nullptr;
+    if (!field || (own && its && player.ork1->mayAccess && !own->canAccess(its))) return nullptr;
     updateBoundTextField(*field);
     validateSizeAndLayout(*field);
     return field;

@@ -56,13 +56,16 @@ bool appendToPlainArray(Ork1Machine& machine, Ork1Object* from, int32_t first, i
     return to->splicePlainArray(to->getLength(), 0, values, Order::kRising);
 }
 
-void appendElements(Ork1Machine& machine, Ork1Object* from, int32_t first, int32_t end, Ork1Object* to) {
+// To a new array: what its prototypes say of new members is for those that scripts put there.
+void appendElements(Ork1Machine& machine, Ork1Object* from, int32_t first, int32_t end, Ork1Object* to,
+                    uint16_t putFlags = kNoInheritedSetter) {
     // It looks at all that `to` holds, which must be worth it.
     constexpr int32_t kSeveral = 4;
     if (end - first >= kSeveral && uint32_t(end - first) >= to->count / 4 &&
         appendToPlainArray(machine, from, first, end, to))
         return;
-    for (int32_t i = first; i < end && !machine.isOutOfTime(); ++i) to->arrayPush(elementOf(from, i));
+    for (int32_t i = first; i < end && !machine.isOutOfTime(); ++i)
+        to->arrayPush(elementOf(from, i), putFlags);
 }
 
 template <void (*method)(Ork1NativeCall& call, Ork1Object* array)>
@@ -134,7 +137,7 @@ void concat(Ork1NativeCall& call, Ork1Object* array) {
         if (value.isObject() && value.object()->kind == kArrayObject) {
             appendElements(machine, value.object(), 0, value.object()->getLength(), joined);
         } else {
-            joined->arrayPush(value);
+            joined->arrayPush(value, kNoInheritedSetter);
         }
     }
 }
@@ -174,7 +177,7 @@ void splice(Ork1NativeCall& call, Ork1Object* array) {
     for (const Ork1Atom value : added) kept->arrayPush(value);
     appendElements(machine, array, end, length, kept);
     array->setLength(0);
-    appendElements(machine, kept, 0, kept->getLength(), array);
+    appendElements(machine, kept, 0, kept->getLength(), array, 0);
 }
 
 // Without a separator: a comma.

@@ -261,10 +261,11 @@ class ActionRun {
 
     void callHandler(TimelineThread& clip, int32_t event) {
         if (!clip.scriptObject) return;
+        // With the rights of its movie: a guest could make anybody a listener of its field, and inherit from
+        // any object.
+        const ExactRights rights(player_, clip.scriptObject->securityContext);
         const Ork1Atom name = player_.eventName(event);
         if (event == kFirstBroadcastEvent || event == kFirstBroadcastEvent + 1) {
-            // With the rights of its movie: a guest could make anybody a listener of its field.
-            const ExactRights rights(player_, clip.scriptObject->securityContext);
             const Ork1Atom self = machine_.objectAtom(clip.scriptObject);
             machine_.broadcastMessage(clip.scriptObject, name, &self, 1);
             return;

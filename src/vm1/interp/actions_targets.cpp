@@ -84,13 +84,9 @@ void CloneSprite(ActionFrame& frame) {
     if (source && depth >= 0) frame.machine.duplicateClip(source, name, depth, nullptr);
 }
 
-// Clips that a timeline has placed stay.
 void RemoveSprite(ActionFrame& frame) {
-    constexpr int32_t kFirstDepth = 16384;
-    const int32_t endDepth = frame.version < 9 ? 0x104000 : 0x7EFFFFF0;
-    TimelineThread* clip = popClip(frame);
-    const DisplayObject* object = clip ? clip->displayObject.get() : nullptr;
-    if (object && object->depth >= kFirstDepth && object->depth < endDepth) frame.machine.removeClip(clip);
+    const TimelineThread* const clip = popClip(frame);
+    frame.machine.removeClipForScript(clip ? clip->displayObject.get() : nullptr);
 }
 
 // --- Dragging

@@ -48,15 +48,15 @@ namespace {
     player.logMessage(Player::kError, Message::kFunctionNotFound, text.get());
 }
 
-// The timeline of the first clip in a scope; "_global" is none.
-TimelineThread* firstClip(const Ork1Machine& machine, const Ork1ScopeNode* scope) {
+// The timeline of the first clip in a scope that the function's movie may use; "_global" is none.
+TimelineThread* firstClip(Ork1Machine& machine, const Ork1ScopeNode* scope) {
     for (; scope; scope = scope->next()) {
         if (scope->plainObject()) continue;
         Ork1Object* object = scope->heldObject();
         if (!object || !object->getDisplayObject() || !machine.needsNoAccessCheck(object))
             object = scope->resolve();
         TimelineThread* clip = object ? object->getDisplayObject() : nullptr;
-        if (clip && takesPlaceInScope(clip)) return clip;
+        if (clip && takesPlaceInScope(clip) && (!machine.mayAccess || machine.mayWorkFor(*clip))) return clip;
     }
     return nullptr;
 }
@@ -374,10 +374,13 @@ bool Ork1Machine::openActivation(Ork1ActionContext& context) {
 // Up to version 5 a method of a clip runs in that clip; later a function runs where it was defined.
 TimelineThread* Ork1Machine::clipOfCall(const Call& call, const Callee& callee, int32_t version) {
     const Ork1ScopeNode* scope = static_cast<Ork1Function*>(callee.function.object())->scopeChain;
+    const auto ifOpen = [this](TimelineThread* each) {
+        return each && mayAccess && !mayWorkFor(*each) ? nullptr : each;
+    };
     TimelineThread* clip = version > 5                 ? firstClip(*this, scope)
-                           : callee.thisValue.isClip() ? clipOf(callee.thisValue)
+                           : callee.thisValue.isClip() ? ifOpen(clipOf(callee.thisValue))
                                                        : nullptr;
-    if (!clip) clip = call.clip;
+    if (!clip) clip = ifOpen(call.clip);
     return clip || version > 5 ? clip : firstClip(*this, scope);
 }
 

@@ -23,9 +23,9 @@ void Ork1Object::deleteElement(int32_t element) {
 
 Ork1Property* Ork1Object::putElement(int32_t element, Ork1Atom value, uint16_t putFlags) {
     Ork1Machine& machine = *player().ork1;
-    Ork1Property* record = !putFlags && !machine.debugging.reportsStores && machine.needsNoAccessCheck(this)
-                               ? plainElementToStore(element)
-                               : nullptr;
+    const bool isPlain = !(putFlags & ~kNoInheritedSetter) && !machine.debugging.reportsStores &&
+                         machine.needsNoAccessCheck(this);
+    Ork1Property* record = isPlain ? plainElementToStore(element) : nullptr;
     if (!record) return putMember(machine.indexName(element), value, putFlags);
     record->setValue(value);
     return record;

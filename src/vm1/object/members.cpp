@@ -6,8 +6,10 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "security/context.h"
 #include "vm1/clip_properties.h"
 #include "vm1/guest_movies.h"
 #include "vm1/interp/plain_members.h"
@@ -18,6 +20,11 @@ namespace {
 
 bool isVisibleTo(const Ork1ActionContext* context, uint16_t attributes) {
     return !(attributes & (context ? attributesHiddenFromCode(context->version) : uint16_t{kClearedByStore}));
+}
+
+bool isOfOtherSite(const Ork1Object& object) {
+    const SecurityContext *const own = object.player().rights.asker, *const its = object.securityContext;
+    return own && its && own->exactRecord != its->exactRecord;
 }
 
 // A super object stands for the object that it wraps, seen from one prototype further for each wrapper.
@@ -36,7 +43,8 @@ Ork1Object* startOf(Ork1Object** object) {
 }  // namespace
 
 // What a clip shows as members besides those it has: its surroundings, the clips in it, its properties.
-bool Ork1Machine::getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* value) {
+// `isPlayers`: without the clips, which its scripts can name as they like.
+bool Ork1Machine::getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* value, bool isPlayers) {
     DisplayObject* object = clip->displayObject;
     if (!object) return false;
     auto scriptObject = [this, value](DisplayObject* found) {
@@ -57,7 +65,7 @@ bool Ork1Machine::getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* v
             if (DisplayObject* seen = levelSeenFrom(object, level)) return scriptObject(seen);
         }
     }
-    if (DisplayObject* child = childClip(object, name)) return scriptObject(child);
+    if (DisplayObject* child = isPlayers ? nullptr : childClip(object, name)) return scriptObject(child);
     const int32_t property = underscored ? clipPropertyIndexByName(name) : -1;
     if (property < 0) return false;
     settleSize(*clip, property);
@@ -97,6 +105,9 @@ bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Ato
     for (Ork1Object* at = start; at;) {
         TimelineThread* clip = at->getDisplayObject();
         if (canAccessObject(at, Access::kName)) {
+            // A guest must not tell others that it is somewhere else.
+            const bool isForeign = clip && mayAccess && isOfOtherSite(*at);
+            if (isForeign && text->chars()[0] == u'_' && getClipMember(clip, name, value, true)) return true;
             Ork1Property* record = at->findProperty(name);
             if (record && isVisibleTo(context, record->attributes())) {
                 if (holder && codeVersion > 6) *holder = before;

@@ -37,10 +37,7 @@ DisplayObject* placeClip(Player& player, DisplayObject& parent, Character* chara
 }
 
 void removeMovieClip(Ork1NativeCall& call) {
-    const int32_t endDepth = call.machine().version() < 9 ? 0x104000 : 0x7EFFFFF0;
-    DisplayObject* const clip = call.thisClip();
-    if (clip && clip->depth >= kFirstDepth && clip->depth < endDepth)
-        call.machine().removeClip(clip->timeline);
+    call.machine().removeClipForScript(call.thisClip());
 }
 
 namespace {
@@ -155,7 +152,7 @@ void swapDepths(Ork1NativeCall& call) {
     }
     const DisplayObject* clip = call.clipNamedBy(call.thisValue);
     auto isFree = [](int32_t d) { return d >= 0 && d <= kLastDepth; };
-    if (!clip || !isFree(clip->depth) || !isFree(depth)) return;
+    if (!clip || !isFree(clip->depth) || !isFree(depth) || !call.machine().mayPlace(*clip)) return;
     call.player.displayList.swapDepths(clip->parent, clip->depth, clip->parent, depth);
 }
 
