@@ -46,7 +46,7 @@ TEST_F(Strangers, FindAndLeaveNothingInTheCodeOfThePage) {
 #end
 #clip part
 #place holder inner 1
-#on construct
+#on initialize construct
         %Push(; register(1), constant(0)); %Trace(); %Trace(); %Trace(); %Trace();
         %Push(; "evil");
 #end
@@ -63,9 +63,9 @@ TEST_F(Strangers, FindAndLeaveNothingInTheCodeOfThePage) {
         stop = function() { throw "evil"; };)";
     for (const auto& [version, guestVersion] : {std::pair{7, 7}, {7, 8}, {8, 8}, {10, 9}}) {
         const std::string nothing = "undefined\nundefined\nundefined\nundefined\n";
-        EXPECT_EQ(
-            playWithGuest(page, version, guest, guestVersion),
-            nothing + "the price is undefined in all\na,7,b\ngoes on\n4\n" + nothing + "a,7,b\n" + nothing)
+        EXPECT_EQ(playWithGuest(page, version, guest, guestVersion),
+                  nothing + "the price is undefined in all\na,7,b\ngoes on\n4\n" + nothing + nothing +
+                      "a,7,b\n" + nothing)
             << version << " " << guestVersion;
     }
 }

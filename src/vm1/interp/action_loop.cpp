@@ -57,7 +57,8 @@ class ActionRun {
           player_(machine.player),
           list_(player_.displayList),
           frame_(machine),
-          entryContext_(list_.actions.currentContext->previous),
+          first_(list_.actions.currentContext),
+          entryContext_(first_->previous),
           outerMovie_(player_.currentMovie),
           outerRights_(player_.rights),
           outerCodeMovie_(player_.scriptRun.codeMovie),
@@ -70,13 +71,14 @@ class ActionRun {
             Ork1ActionContext& context = *list_.actions.currentContext;
             frame_.context = &context;
             frame_.returned = false;
-            if (frame_.contextPushed && machine_.mayAccess && isApart(context)) {
+            const bool isNew = context.function ? frame_.contextPushed : &context != first_;
+            if (isNew && machine_.mayAccess && isApart(context)) {
                 frame_.contextPushed = false;
                 leaveList();
                 machine_.runActions(true);
             } else if (context.function) {
                 runBody(context);
-            } else if (!(frame_.contextPushed = player_.pushPendingActionContexts())) {
+            } else if (!player_.pushPendingActionContexts()) {
                 runNextList(context);
             }
         }
@@ -87,13 +89,12 @@ class ActionRun {
 
     // Nothing but its result gets out, and what it throws ends here.
     void runApart() {
-        Ork1ActionContext& first = *list_.actions.currentContext;
-        SecurityContext* const own = rightsIn(first);
-        const bool answers = first.kind == Ork1ActionContext::kCall;
+        SecurityContext* const own = rightsIn(*first_);
+        const bool answers = first_->kind == Ork1ActionContext::kCall;
         Ork1Atom result;
         {
             const Ork1ActionStack::Floor floor(machine_.operandStack);
-            first.stackDepth = 0;
+            first_->stackDepth = 0;
             run();
             if (machine_.unwindState == Ork1Machine::kThrowing) {
                 const ExactRights rights(player_, own);
@@ -412,6 +413,7 @@ class ActionRun {
     Player& player_;
     DisplayList& list_;
     ActionFrame frame_;
+    Ork1ActionContext* const first_;
     Ork1ActionContext* const entryContext_;  // that is current when the run has ended
     // The pairs lie apart, or the compiler reads each in one piece, which waits for both of its stores.
     MovieThread* const outerMovie_;
