@@ -1,4 +1,5 @@
 #include <iterator>
+#include <optional>
 #include <utility>
 
 #include "display/action_queue.h"
@@ -45,6 +46,35 @@ bool isApart(const Ork1ActionContext& context) {
     return !own->canAccess(other) || !other->canAccess(own);
 }
 
+// Around a run of code that is apart. Nothing but its result gets out, and what it throws ends here.
+class ApartRun {
+  public:
+    explicit ApartRun(Ork1Machine& machine)
+        : machine_(machine),
+          rights_(rightsIn(context())),
+          answers_(context().kind == Ork1ActionContext::kCall),
+          floor_(std::in_place, machine.operandStack) {
+        context().stackDepth = 0;
+    }
+    ~ApartRun() {
+        if (machine_.unwindState == Ork1Machine::kThrowing) {
+            const ExactRights rights(machine_.player, rights_);
+            machine_.reportUncaughtException();
+        }
+        const Ork1Atom result = machine_.operandStack.pop();
+        floor_.reset();
+        if (answers_) machine_.operandStack.push(result);
+    }
+
+  private:
+    Ork1ActionContext& context() const { return *machine_.player.displayList.actions.currentContext; }
+
+    Ork1Machine& machine_;
+    SecurityContext* const rights_;
+    const bool answers_;
+    std::optional<Ork1ActionStack::Floor> floor_;
+};
+
 // One run of the loop, from its first context until that has ended.
 //
 // A context is either the call of a function, which runs one body, or it drains a queue of lists. A call from
@@ -71,8 +101,7 @@ class ActionRun {
             Ork1ActionContext& context = *list_.actions.currentContext;
             frame_.context = &context;
             frame_.returned = false;
-            const bool isNew = context.function ? frame_.contextPushed : &context != first_;
-            if (isNew && machine_.mayAccess && isApart(context)) {
+            if (machine_.mayAccess && isNew(context) && isApart(context)) {
                 frame_.contextPushed = false;
                 leaveList();
                 machine_.runActions(true);
@@ -87,30 +116,16 @@ class ActionRun {
         leaveList();
     }
 
-    // Nothing but its result gets out, and what it throws ends here.
-    void runApart() {
-        SecurityContext* const own = rightsIn(*first_);
-        const bool answers = first_->kind == Ork1ActionContext::kCall;
-        Ork1Atom result;
-        {
-            const Ork1ActionStack::Floor floor(machine_.operandStack);
-            first_->stackDepth = 0;
-            run();
-            if (machine_.unwindState == Ork1Machine::kThrowing) {
-                const ExactRights rights(player_, own);
-                machine_.reportUncaughtException();
-            }
-            result = machine_.operandStack.pop();
-        }
-        if (answers) machine_.operandStack.push(result);
-    }
-
     void abort() {
         while (list_.actions.currentContext != entryContext_) list_.popActionContext();
     }
 
   private:
     // --- Contexts
+
+    bool isNew(const Ork1ActionContext& context) const {
+        return context.function ? frame_.contextPushed : &context != first_;
+    }
 
     void runBody(Ork1ActionContext& context) {
         enterList(context, context.body);
@@ -458,7 +473,10 @@ void Ork1Machine::runActions(bool nested) {
     }
 
     ActionRun run(*this);
-    nested&& mayAccess&& isApart(*list.actions.currentContext) ? run.runApart() : run.run();
+    std::optional<ApartRun> apart;
+    if (nested && mayAccess && isApart(*list.actions.currentContext)) apart.emplace(*this);
+    run.run();
+    apart.reset();
 
     if (depth == 0) {
         if (player.scriptRun.abortScripts) {
