@@ -70,8 +70,7 @@ class DomainRecord : public GCFinalizable {
 
     Member<GCRefCounted> globalObject;          // _global of the first script machine
     Member<GCFinalizable> clipClasses;          // its classes of exported sprites, by their names
-    Member<GCRefCounted> toplevel;              // of the second one
-    Member<GCRefCounted> securityDomainObject;  // by which its scripts name this domain
+    Member<GCRefCounted> securityDomainObject;  // by which scripts of the second one name this domain
 
     // For its movies up to version 7; later ones keep these in their context.
     AllowList allowList;

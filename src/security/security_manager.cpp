@@ -239,7 +239,7 @@ void SecurityManager::forgetMovies() {
         record->depth = {};
         record->globalObject = nullptr;
         record->clipClasses = nullptr;
-        record->toplevel = record->securityDomainObject = nullptr;
+        record->securityDomainObject = nullptr;
         record->allowList.clear();
         record->legacyExactSettings = record->exact;
         record->legacyExactSettingsLocked = false;

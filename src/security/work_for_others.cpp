@@ -29,12 +29,7 @@ void SecurityManager::notePlace(const MovieThread& movie) {
     if (movie.securityContext->dataOnly) return;
     DomainRecord* const site = movie.securityContext->exactRecord;
     site->depth = std::min(site->depth.value_or(INT_MAX), ::depthOf(&movie));
-    const auto around = [this](const MovieThread& inner) {
-        return inner.isRoot()      ? nullptr
-               : inner.parentMovie ? inner.parentMovie.get()
-                                   : player.rootMovie.get();
-    };
-    for (const MovieThread* at = around(movie); at; at = around(*at))
+    for (const MovieThread* at = movie.movieAround(); at; at = at->movieAround())
         if (at->securityContext) shownBy_.emplace(site, at->securityContext->exactRecord);
 }
 

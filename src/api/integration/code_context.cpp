@@ -123,15 +123,13 @@ bool canBeLinked(CharacterKind kind) {
     return kind <= kBinaryDataKind;
 }
 
-// The movies of a security domain share one toplevel. What the first machine loads has names of its own, as
-// with a Loader: else the second movie with a class "Main" would run the code of the first one, and end with
-// it.
+// What the first machine loads has names of its own, as with a Loader: else the second movie with a class
+// "Main" would run the code of the first one, and end with it.
 DomainEnv* applicationEnvOf(PlayerVmCore& core, MovieThread& movie) {
-    DomainRecord& record = *movie.securityContext->exactRecord;
-    if (!record.toplevel) record.toplevel = PlayerToplevel::start(core, &movie);
-    DomainEnv* const shared = static_cast<PlayerToplevel*>(record.toplevel.get())->applicationEnv;
-    const bool loadedByOrk2 = movie.parentMovie && movie.parentMovie->usesOrk2();
-    if (&movie == core.player.rootMovie || loadedByOrk2) return shared;
+    MovieThread& home = movie.home ? *movie.home : movie;
+    if (!home.classLibrary) home.classLibrary = PlayerToplevel::start(core, &home);
+    DomainEnv* const shared = static_cast<PlayerToplevel*>(home.classLibrary.get())->applicationEnv;
+    if (&home == &movie) return shared;
     return gcNew<DomainEnv>(core.gc, 0, gcNew<Domain>(core.gc, 0, shared->domain.get()), shared);
 }
 

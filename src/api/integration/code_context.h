@@ -19,7 +19,7 @@ class PlayerVmCore;
 // One for each movie that has needed the second machine. Its code keeps it alive, and it keeps the movie.
 class PlayerCodeContext final : public CodeContext {
   public:
-    // Made on first use, and with it the machine and the toplevel of the movie's security domain. Null when
+    // Made on first use, and with it the machine and the toplevel of the movie or its home. Null when
     // the movie has no rights yet or scripts cannot run.
     static PlayerCodeContext* of(MovieThread& movie);
     static PlayerCodeContext* ifMade(const MovieThread& movie);

@@ -4,6 +4,7 @@
 #include "memory/script_thread.h"
 #include "vm2/core/domain.h"
 #include "vm2/exec/exception.h"
+#include "vm2/exec/foreign_objects.h"
 
 namespace ork2 {
 namespace {
@@ -35,7 +36,13 @@ std::optional<Atom> PlayerToplevel::findDefinition(DomainEnv& domain, String* na
     }
 
     const Multiname qualified = splitName(core(), text);
-    ScriptEnv* script = domain.getNamedScriptEnv(qualified).value;
+    ScriptEnv* script = nullptr;
+    for (const DomainEnv* env = &domain; env; env = env->base) {
+        ScriptEnv* const defining = env->namedScripts.getMulti(qualified).value;
+        if (defining && isOpenToCaller(*defining->vtable)) script = defining;
+    }
+    // In place of a closed class library's there is what the asker's own has.
+    if (!script) script = of(callersToplevel(*this)).libraryEnv->getNamedScriptEnv(qualified).value;
     if (!script) return {};
     ScriptObject* global = script->global();
     return getproperty(global->atom(), qualified, global->vtable);

@@ -47,13 +47,6 @@ SecurityContext* ownerOf(const VTable& type) {
     return owner ? owner->securityContext : top.firstMovie->securityContext;
 }
 
-bool isOpenToCaller(const ScriptObject& object) {
-    const auto* caller = static_cast<PlayerCodeContext*>(currentCodeContext(object.core()));
-    if (!caller) return true;
-    const QuietCheck quiet(PlayerToplevel::of(&object).player());
-    return caller->securityContext->canAccess(ownerOf(*object.vtable));
-}
-
 bool isOpenToFunction(const MethodEnv& function, const ScriptObject& object) {
     SecurityContext *const asker = ownerOf(*function.vtable), *const owner = ownerOf(*object.vtable);
     if (!asker || !owner) return false;
@@ -99,8 +92,16 @@ struct ClassAliases : GCFinalizable {
 
 }  // namespace
 
+bool isOpenToCaller(const VTable& type) {
+    const PlayerToplevel& top = PlayerToplevel::of(*type.toplevel);
+    const auto* caller = static_cast<PlayerCodeContext*>(currentCodeContext(top.core()));
+    if (!caller) return true;
+    const QuietCheck quiet(top.player());
+    return caller->securityContext->canAccess(ownerOf(type));
+}
+
 PlayerToplevel* PlayerToplevel::start(PlayerVmCore& core, MovieThread* firstMovie) {
-    mayScript = isOpenToCaller;
+    mayScript = [](const ScriptObject& object) { return isOpenToCaller(*object.vtable); };
     areOfOneSite = haveOneSite;
     ConstantPool& library = core.playerPool(*firstMovie);
     auto* libraryEnv = gcNew<DomainEnv>(core.gc, 0, library.domain.get(), nullptr);

@@ -1,4 +1,4 @@
-// The root of one security domain in the player, and what the natives of the player's classes ask of it: the
+// The root of the movies that share classes, and what the natives of the player's classes ask of it: the
 // running movie, checks of arguments, errors, and objects of other classes.
 //
 //     PlayerToplevel& top = PlayerToplevel::of(call);
@@ -26,7 +26,7 @@ struct Choice {
 
 class PlayerToplevel final : public Toplevel {
   public:
-    // Runs both libraries for a new security domain, or for a domain that shares nothing.
+    // Runs both libraries for a movie without a home, or for a domain that shares nothing.
     static PlayerToplevel* start(PlayerVmCore& core, MovieThread* firstMovie);
     static PlayerToplevel& of(Toplevel& toplevel) { return static_cast<PlayerToplevel&>(toplevel); }
     static PlayerToplevel& of(const NativeCall& call) { return of(call.toplevel()); }
@@ -164,7 +164,8 @@ class PlayerToplevel final : public Toplevel {
     // Whether the running movie may use what belongs to `owner`; throws, or answers false without an error.
     bool checkAccess(SecurityContext* owner, const char* operation) const;
 
-    // --- Definitions by name (definitions.cpp): "a.b.Name", "a.b::Name", "Vector.<int>"
+    // --- Definitions by name (definitions.cpp): "a.b.Name", "a.b::Name", "Vector.<int>". A domain has those
+    // around it, too, but only what is open to the running code.
 
     Atom getDefinitionByName(DomainEnv& domain, String* name);      // ReferenceError 2131
     ClassClosure* getClassByName(DomainEnv& domain, String* name);  // ReferenceError 1014
@@ -190,6 +191,10 @@ class PlayerToplevel final : public Toplevel {
     CollectedList<Member<ClassClosure>> classes_;  // by ApiClass
     CollectedList<Member<GCFinalizable>> states_;
 };
+
+// May the running code use what belongs to the movie that this type or script is of? Those of a class library
+// are of the movie that has it.
+bool isOpenToCaller(const VTable& type);
 
 // In whose name a native asks for data and uses what the user does. What an object loads goes to whoever
 // listens there: a guest's asks for its guest, too, also when the host calls it by its name.

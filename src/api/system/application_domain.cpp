@@ -3,6 +3,7 @@
 #include "api/integration/toplevel.h"
 #include "api/system/application_domain.natives.h"
 #include "api/utils/byte_array.h"
+#include "player/movie/movie_thread.h"
 
 namespace ork2 {
 namespace {
@@ -16,16 +17,21 @@ ApplicationDomainObject* newHandle(PlayerToplevel& top, DomainEnv* domainEnv, Se
 }
 
 // False for a domain without an owner; SecurityError when the owner keeps the caller out.
-bool passesOwner(NativeCall& call, const ApplicationDomainObject& domain, const char* operation) {
-    if (!domain.securityContext) return false;
+bool passesOwner(NativeCall& call, SecurityContext* owner, const char* operation) {
+    if (!owner) return false;
     PlayerToplevel& top = PlayerToplevel::of(call);
     SecurityContext& caller = top.currentSecurityContext();
-    if (caller.canAccess(domain.securityContext)) return true;
-    top.throwSecurityError(ErrorId::kSandboxAccess, operation, urlOf(caller), urlOf(*domain.securityContext));
+    if (caller.canAccess(owner)) return true;
+    top.throwSecurityError(ErrorId::kSandboxAccess, operation, urlOf(caller), urlOf(*owner));
 }
 
 PlayerToplevel& toplevelOf(const ApplicationDomainObject& domain) {
     return PlayerToplevel::of(*domain.domainEnv->toplevel());
+}
+
+// Of the outermost movie, which has the class library and what is around all others.
+SecurityContext* outermostOwner(const ApplicationDomainObject& domain) {
+    return toplevelOf(domain).firstMovie->securityContext;
 }
 
 }  // namespace
@@ -36,7 +42,8 @@ ApplicationDomainObject* ApplicationDomainObject::of(PlayerToplevel& top, const 
     return handle;
 }
 
-// A child sees all that its parent defines, so only who may look into the parent gets one.
+// A child sees all that its parent defines and what is around that, and can change the class library. So only
+// who may look into both gets one.
 void ApplicationDomainNatives::constructor(NativeCall& call, ApplicationDomainObject* self,
                                            ApplicationDomainObject* parentDomain) {
     PlayerToplevel& top = PlayerToplevel::of(call);
@@ -45,7 +52,10 @@ void ApplicationDomainNatives::constructor(NativeCall& call, ApplicationDomainOb
         self->domainEnv = PlayerToplevel::start(top.vm(), top.firstMovie)->applicationEnv;
         return;
     }
-    passesOwner(call, *parentDomain, "ApplicationDomain");
+    if (parentDomain->securityContext != &top.currentSecurityContext()) {
+        passesOwner(call, parentDomain->securityContext, "ApplicationDomain");
+        passesOwner(call, outermostOwner(*parentDomain), "ApplicationDomain");
+    }
     DomainEnv* parent = parentDomain->domainEnv;
     self->domainEnv =
         gcNew<DomainEnv>(call.gc(), 0, gcNew<Domain>(call.gc(), 0, parent->domain.get()), parent);
@@ -60,12 +70,13 @@ ApplicationDomainObject* ApplicationDomainNatives::get_currentDomain(NativeCall&
 ApplicationDomainObject* ApplicationDomainNatives::get_parentDomain(NativeCall& call,
                                                                     ApplicationDomainObject* self) {
     DomainEnv* parent = self->domainEnv->base;
-    return parent && parent->base ? newHandle(PlayerToplevel::of(call), parent, self->securityContext)
-                                  : nullptr;
+    if (!parent || !parent->base) return nullptr;
+    return newHandle(PlayerToplevel::of(call), parent,
+                     self->securityContext ? outermostOwner(*self) : nullptr);
 }
 
 Atom ApplicationDomainNatives::getDefinition(NativeCall& call, ApplicationDomainObject* self, String* name) {
-    if (!passesOwner(call, *self, "getDefinition")) return Atom::null();
+    if (!passesOwner(call, self->securityContext, "getDefinition")) return Atom::null();
     PlayerToplevel::of(call).checkNullArgument(name, "definitionName");
     const Atom found = toplevelOf(*self).getDefinitionByName(*self->domainEnv, name);
     return found.isUndefined() ? Atom::null() : found;
@@ -82,13 +93,13 @@ uint32_t ApplicationDomainNatives::get_MIN_DOMAIN_MEMORY_LENGTH(NativeCall&, Cla
 }
 
 ByteArrayObject* ApplicationDomainNatives::get_domainMemory(NativeCall& call, ApplicationDomainObject* self) {
-    if (!passesOwner(call, *self, "globalMemory")) return nullptr;
+    if (!passesOwner(call, self->securityContext, "globalMemory")) return nullptr;
     return static_cast<ByteArrayObject*>(self->domainEnv->domain->globalMemory());
 }
 
 void ApplicationDomainNatives::set_domainMemory(NativeCall& call, ApplicationDomainObject* self,
                                                 ByteArrayObject* value) {
-    if (!passesOwner(call, *self, "globalMemory")) return;
+    if (!passesOwner(call, self->securityContext, "globalMemory")) return;
     if (!self->domainEnv->domain->setGlobalMemory(value)) call.toplevel().throwError(ErrorId::kEndOfFile);
 }
 

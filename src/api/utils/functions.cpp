@@ -13,6 +13,7 @@
 #include "vm2/core/debugger.h"
 #include "vm2/core/unicode_utils.h"
 #include "vm2/exec/exception.h"
+#include "vm2/exec/foreign_objects.h"
 
 namespace ork2 {
 namespace {
@@ -101,7 +102,10 @@ void FunctionsNatives::registerClassAlias(NativeCall& call, ScriptObject*, Strin
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(classObject ? classObject->ivtable() : nullptr, "classObject");
     checkAlias(top, aliasName);
-    PlayerToplevel::of(classObject).registerClassAlias(aliasName, classObject);
+    // A class may be open to a guest, and the movies that share its library closed.
+    PlayerToplevel& library = PlayerToplevel::of(classObject);
+    const bool isOpen = isOpenToCaller(*library.vtable);
+    (isOpen ? library : PlayerToplevel::of(callersToplevel(top))).registerClassAlias(aliasName, classObject);
 }
 
 ClassClosure* FunctionsNatives::getClassByAlias(NativeCall& call, ScriptObject*, String* aliasName) {

@@ -260,6 +260,17 @@ static bool mayStart(const MovieThread& movie, const SecurityContext& own) {
     return agrees(movie.securityContext) && agrees(movie.player->securityContextOfRoot());
 }
 
+// Until now it has the rights of whoever has asked for it, and servers may have sent that request elsewhere.
+MovieThread* MovieThread::findHome(const SecurityContext& own) const {
+    const DomainRecord& site = *own.exactRecord;
+    MovieThread* const around = importer ? importer.get() : movieAround();
+    const bool isAskedFor = rights != Rights::kOwn || site.matchesUrl(initialUrl);
+    if (!around || !isAskedFor) return nullptr;
+    for (const SecurityContext* other : {around->securityContext.get(), securityContext.get()})
+        if (!other || other->exactRecord != &site) return nullptr;
+    return around->home ? around->home.get() : around;
+}
+
 // The header, and the file attributes if they are there: everything that must be known before a tag runs.
 // False: they have not arrived.
 bool MovieThread::openMovie() {
@@ -279,6 +290,7 @@ bool MovieThread::openMovie() {
         if (isRefused) api_calls::movieRefused(*this);
         return false;
     }
+    home = findHome(*own);
     securityContext = own;
 
     opened_ = true;

@@ -68,6 +68,8 @@ void MovieThread::reset() {
     codeOfFrame_.clear();
     codeContext = nullptr;
     loaderInfo = nullptr;
+    home = nullptr;
+    classLibrary = nullptr;
 
     totalBytes = -1;
     bytesReceived = 0;
@@ -114,6 +116,10 @@ void MovieThread::leaveStage() {
 
 bool MovieThread::isRoot() const {
     return player->rootMovie == this;
+}
+
+MovieThread* MovieThread::movieAround() const {
+    return isRoot() ? nullptr : parentMovie ? parentMovie.get() : player->rootMovie.get();
 }
 
 void MovieThread::addExport(const char* name, uint16_t id) {

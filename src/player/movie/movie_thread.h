@@ -78,6 +78,7 @@ class MovieThread : public TimelineThread {
     bool containsAddress(const uint8_t* p) const { return bytes && bytes->contains(p); }
     bool usesOrk2() const { return fileAttributes & kUseOrk2; }
     bool isRoot() const;
+    MovieThread* movieAround() const;  // also of one that fills a level; null: it is the root
 
     Character* findExport(const char* name) const;
     Character* characterOfClass(const char* name);  // of the second script machine; null: none
@@ -102,6 +103,10 @@ class MovieThread : public TimelineThread {
     int32_t levelNumber = 0;
     Member<MovieThread> nextLevel;
     Member<MovieThread> parentMovie;  // that it was loaded into, or null
+    // The outermost one that it shares classes with: of its site, around or importing it, and by that site's
+    // wish. Null: it has its own, as no other site may bring a movie among the classes of its like.
+    Member<MovieThread> home;
+    Member<GCRefCounted> classLibrary;  // of the second script machine, for all movies with this home
 
     int32_t totalBytes = -1;     // as announced by whoever loads it
     uint32_t bytesReceived = 0;  // as they came: of a compressed movie, compressed
@@ -170,6 +175,7 @@ class MovieThread : public TimelineThread {
     void appendData(const uint8_t* data, uint32_t count);
     bool openMovie();
     SecurityContext* ownRights() const;
+    MovieThread* findHome(const SecurityContext& own) const;
     bool readFileAttributes(TagReader tags);
     void readDefinitions();
     struct Ahead {

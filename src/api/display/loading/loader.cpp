@@ -344,16 +344,14 @@ void LoaderObject::passOver(Load& load) {
 // Code of another site never joins the domain that was asked for. It gets a new one, which shares nothing.
 void LoaderObject::bindApplicationDomain(Load& load) {
     MovieThread& movie = *load.movie;
-    SecurityContext& rights = *movie.securityContext;
     const bool hasCode = movie.contentKind == MovieThread::kMovie;
     if (hasCode && !movie.usesOrk2() &&
         PlayerVmCore::of(core()).service<SecuritySettings>().refusesOrk1Movies) {
         refuse(load, ErrorId::kOrk1LoadBlocked, "");
-    } else if (!hasCode || rights.exactRecord == movie.parentMovie->securityContext->exactRecord) {
-        if (hasCode && !load.domain->securityContext) load.domain->securityContext = &rights;
+    } else if (!hasCode || movie.home) {
+        if (hasCode && !load.domain->securityContext) load.domain->securityContext = movie.securityContext;
         PlayerCodeContext::make(movie, load.domain->domainEnv);
     } else {
-        rights.exactRecord->toplevel = nullptr;
         PlayerCodeContext* own = PlayerCodeContext::of(movie);
         if (!own) return;
         enterScripts(PlayerVmCore::of(core()), nullptr, own,

@@ -1,0 +1,115 @@
+#include "tests/api/integration/od3_movies.h"
+
+// Movies of a site that load each other share classes. What another site finds of it, or brings, has none of
+// them.
+namespace {
+
+class ClassLibraries : public Od3Movies {};
+
+TEST_F(ClassLibraries, OfAPageStayClosedToGuestsWhoHaveAnOpenMovieOfItsSite) {
+    serve("a/open.zmv", od3(R"(
+        Security.allowDomain("*");
+        public var loader:Loader = addChild(new Loader()) as Loader, lent:Function = loader.load;
+        addEventListener("enterFrame", function(e:Event):void {
+            removeEventListener("enterFrame", arguments.callee);
+            stage.focus = loader.parent as InteractiveObject;
+        });)"));
+    redirect("b/moved.zmv", "$a/open.zmv");
+    serve("b/old.zmv", movie("createEmptyMovieClip('inner', 1).loadMovie('$a/open.zmv');"));
+    serve("b/inside.zmv", od3(R"(
+        import zindo.utils.*;
+        dynamic class Inside extends MovieClip {}
+        Array.prototype.mark = "guest's";
+        trace(id(function():* { return getDefinitionByName("Secret"); }), id(function():* { return Secret; }));)",
+                              "#class . Inside\n"));
+    serve("b/guest.zmv", od3(R"(
+        import zindo.utils.*;
+        class Own {}
+        var found:Object, lends:Object;
+        addEventListener("enterFrame", function(e:Event):void {
+            if (!stage.focus || stage.focus == found) return;
+            found = stage.focus;
+            lends = lends || found;
+            var domain:ApplicationDomain = found.loaderInfo.applicationDomain;
+            ids(function():* { return domain.getDefinition("Secret"); },
+                function():* { return domain.getDefinition("Vector.<Secret>"); },
+                function():* { return domain.hasDefinition("Secret"); },
+                function():* { return domain.getDefinition("zindo.display.Sprite").prototype == Sprite.prototype; },
+                function():* { return domain.parentDomain && domain.parentDomain.getDefinition("Secret"); },
+                function():* { return join(domain); });
+            registerClassAlias("secret", found.constructor);
+        });
+        function join(domain:ApplicationDomain):String {
+            var context:LoaderContext = new LoaderContext(false, new ApplicationDomain(domain));
+            (addChild(new Loader()) as Loader).load(new URLRequest("inside.zmv"), context);
+            return "joins";
+        }
+        loaderInfo.sharedEvents.addEventListener("load", function(e:Event):void {
+            (addChild(new Loader()) as Loader).load(new URLRequest(Object(e).text)); });
+        loaderInfo.sharedEvents.addEventListener("borrow", function(e:Event):void {
+            lends.lent(new URLRequest("$a/open.zmv")); });)"));
+    EXPECT_EQ(playOd3(R"(
+        package { public class Secret {} }
+        import zindo.utils.*;
+        registerClassAlias("secret", Secret);
+        Array.prototype.mark = "page's";
+        var guest:Loader;
+        function wait():void { setTimeout(next, 500); }
+        function tell(type:String, text:String = null):void {
+            steps.push(function():void {
+                trace(type);
+                guest.contentLoaderInfo.sharedEvents.dispatchEvent(new TextEvent(type, false, false, text));
+                wait();
+            });
+        }
+        load("$b/guest.zmv", function(loader:Loader):void { guest = loader; });
+        load("open.zmv", function(loader:Loader):void {});
+        steps.push(wait);
+        load("$b/moved.zmv", function(loader:Loader):void { trace("moved"); });
+        steps.push(wait);
+        tell("load", "$a/open.zmv");
+        tell("load", "old.zmv");
+        tell("borrow");
+        steps.push(function():void {
+            var bytes:ByteArray = new ByteArray();
+            bytes.writeObject(new Secret());
+            bytes.position = 0;
+            trace([].mark, bytes.readObject());
+            next();
+        });)"),
+              "2131 2131 false true 2047 2047\n"
+              "moved\n2131 2131 false false null joins\n2131 1065\n"
+              "load\n2131 2131 false false null joins\n2131 1065\n"
+              "load\n2131 2131 false false null joins\n2131 1065\n"
+              "borrow\n2131 2131 false false null joins\n2131 1065\n"
+              "page's [object Secret]\n");
+}
+
+TEST_F(ClassLibraries, AreSharedByMoviesOfASiteThatLoadEachOther) {
+    const std::string part = od3(R"(
+        import zindo.utils.*;
+        trace([].mark, id(function():* { return getDefinitionByName("Shared"); }));
+        if (loaderInfo.url.indexOf("outer") > 0) (addChild(new Loader()) as Loader).load(new URLRequest("part.zmv"));)");
+    for (const char* name : {"part.zmv", "outer.zmv"}) serve(std::string("a/") + name, part);
+    redirect("a/moved.zmv", "$a/part.zmv");
+    serve("a/old.zmv", movie("createEmptyMovieClip('inner', 1).loadMovie('part.zmv');"));
+    EXPECT_EQ(playOd3(R"(
+        package { public class Shared {} }
+        Array.prototype.mark = "page's";
+        Array.prototype.setPropertyIsEnumerable("mark", false);
+        for each (var name:String in ["part", "outer", "moved", "old"]) {
+            load(name + ".zmv", function(loader:Loader):void {});
+            steps.push(function():void { setTimeout(next, 300); });
+        }
+        load("part.zmv", function(loader:Loader):void {}, new LoaderContext(false, new ApplicationDomain()));)"),
+              "page's [class Shared]\npage's [class Shared]\npage's [class Shared]\npage's [class Shared]\n"
+              "page's [class Shared]\nundefined 2131\n");
+    serve("a/marks.zmv", od3("Array.prototype.mark = \"section's\";"));
+    EXPECT_EQ(play(R"(
+        createEmptyMovieClip("first", 1).loadMovie("marks.zmv");
+        then(function() { createEmptyMovieClip("second", 2).loadMovie("part.zmv"); setTimeout(next, 300); });
+        then(function() { loadMovieNum("part.zmv", 1); setTimeout(next, 300); });)"),
+              "section's 2131\nsection's 2131\n");
+}
+
+}  // namespace
