@@ -129,7 +129,8 @@ DomainEnv* applicationEnvOf(PlayerVmCore& core, MovieThread& movie) {
     MovieThread& home = movie.home ? *movie.home : movie;
     if (!home.classLibrary) home.classLibrary = PlayerToplevel::start(core, &home);
     DomainEnv* const shared = static_cast<PlayerToplevel*>(home.classLibrary.get())->applicationEnv;
-    if (&home == &movie) return shared;
+    const bool loadedByOrk2 = movie.parentMovie && movie.parentMovie->usesOrk2();
+    if (movie.isRoot() || loadedByOrk2) return shared;
     return gcNew<DomainEnv>(core.gc, 0, gcNew<Domain>(core.gc, 0, shared->domain.get()), shared);
 }
 

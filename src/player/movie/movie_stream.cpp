@@ -262,13 +262,22 @@ static bool mayStart(const MovieThread& movie, const SecurityContext& own) {
 
 // Until now it has the rights of whoever has asked for it, and servers may have sent that request elsewhere.
 MovieThread* MovieThread::findHome(const SecurityContext& own) const {
-    const DomainRecord& site = *own.exactRecord;
     MovieThread* const around = importer ? importer.get() : movieAround();
-    const bool isAskedFor = rights != Rights::kOwn || site.matchesUrl(initialUrl);
-    if (!around || !isAskedFor) return nullptr;
-    for (const SecurityContext* other : {around->securityContext.get(), securityContext.get()})
-        if (!other || other->exactRecord != &site) return nullptr;
-    return around->home ? around->home.get() : around;
+    const auto isOfSite = [&](const SecurityContext* one) {
+        return one && one->exactRecord == own.exactRecord;
+    };
+    const bool isAskedFor =
+        isOfSite(securityContext) && (rights != Rights::kOwn || own.exactRecord->matchesUrl(initialUrl));
+    if (around && isAskedFor && isOfSite(around->securityContext))
+        return around->home ? around->home.get() : around;
+    // A library takes time and room. The first machine may show hundreds of copies of a guest, whose rights
+    // are the same in everything.
+    const auto isCopy = [&](const MovieThread* other) {
+        return other->securityContext == &own && !other->home && other->movieAround() == around;
+    };
+    if (!usesOrk2() || !around || around->usesOrk2()) return nullptr;
+    const auto copy = std::ranges::find_if(player->loadedMovies, isCopy);
+    return copy == player->loadedMovies.end() ? nullptr : *copy;
 }
 
 // The header, and the file attributes if they are there: everything that must be known before a tag runs.

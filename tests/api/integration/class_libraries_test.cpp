@@ -80,7 +80,7 @@ TEST_F(ClassLibraries, OfAPageStayClosedToGuestsWhoHaveAnOpenMovieOfItsSite) {
               "2131 2131 false true 2047 2047\n"
               "moved\n2131 2131 false false null joins\n2131 1065\n"
               "load\n2131 2131 false false null joins\n2131 1065\n"
-              "load\n2131 2131 false false null joins\n2131 1065\n"
+              "load\n2131 2131 false false 2131 joins\n2131 1065\n"
               "borrow\n2131 2131 false false null joins\n2131 1065\n"
               "page's [object Secret]\n");
 }
@@ -104,12 +104,17 @@ TEST_F(ClassLibraries, AreSharedByMoviesOfASiteThatLoadEachOther) {
         load("part.zmv", function(loader:Loader):void {}, new LoaderContext(false, new ApplicationDomain()));)"),
               "page's [class Shared]\npage's [class Shared]\npage's [class Shared]\npage's [class Shared]\n"
               "page's [class Shared]\nundefined 2131\n");
-    serve("a/marks.zmv", od3("Array.prototype.mark = \"section's\";"));
+    for (const char* site : {"a", "b"}) {
+        serve(site + std::string("/marks.zmv"), od3("Array.prototype.mark = \"section's\";"));
+        serve(site + std::string("/part.zmv"), part);
+    }
     EXPECT_EQ(play(R"(
         createEmptyMovieClip("first", 1).loadMovie("marks.zmv");
         then(function() { createEmptyMovieClip("second", 2).loadMovie("part.zmv"); setTimeout(next, 300); });
-        then(function() { loadMovieNum("part.zmv", 1); setTimeout(next, 300); });)"),
-              "section's 2131\nsection's 2131\n");
+        then(function() { loadMovieNum("part.zmv", 1); setTimeout(next, 300); });
+        then(function() { createEmptyMovieClip("guest", 3).loadMovie("$b/marks.zmv"); setTimeout(next, 300); });
+        then(function() { createEmptyMovieClip("other", 4).loadMovie("$b/part.zmv"); setTimeout(next, 300); });)"),
+              "section's 2131\nsection's 2131\nundefined 2131\n");
 }
 
 }  // namespace
