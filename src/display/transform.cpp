@@ -1,4 +1,6 @@
 #include <cmath>
+#include <ranges>
+#include <vector>
 
 #include "display/bitmap_cache.h"
 #include "display/display_list.h"
@@ -58,6 +60,15 @@ bool DrawContext::isFlat() const {
 void DrawContext::enter(const DisplayObject& object) {
     precede(object.matrix);
     colorTransform.concat(object.ext->colorTransform);
+}
+
+DrawContext DrawContext::inside(const DisplayObject& object) {
+    const DisplayList& list = object.player().displayList;
+    DrawContext context{list.stageMatrix, list.stageColorTransform, {}};
+    std::vector<const DisplayObject*> way;
+    for (const DisplayObject* above = &object; above; above = above->parent) way.push_back(above);
+    for (const DisplayObject* next : std::views::reverse(way)) next->enterPicture(&context);
+    return context;
 }
 
 bool DrawContext::takesColorsAsWhole(const DisplayObject& object) {

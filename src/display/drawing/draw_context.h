@@ -20,6 +20,8 @@ struct DrawContext {
 
     // --- transform.cpp
     void enter(const DisplayObject& object);  // from its parent into the object
+    // For what is in an object on the stage, as it was last drawn.
+    static DrawContext inside(const DisplayObject& object);
     // Whether what the object blends as a whole takes the colours as a whole, too: what is in it does not
     // have them.
     static bool takesColorsAsWhole(const DisplayObject& object);

@@ -48,10 +48,9 @@ void paintFrame(DisplayList& list, const Rect& pixels, GpuCard* card) {
 
     const WorkScope work(list.player->gc, "[pre-render]");
     RenderPass pass(raster);
-    if (DisplayObject* const printed = list.printTarget) {
-        DrawContext around;
-        printed->parentTransformToStage(&around);
-        pass.renderChildren(*printed->parent, around, nullptr, nullptr);
+    if (list.printTarget) {
+        DisplayObject& around = *list.printTarget->parent;
+        pass.renderChildren(around, DrawContext::inside(around), nullptr, nullptr);
     } else {
         pass.render(*list.stageRoot, {list.stageMatrix, list.stageColorTransform, {}});
     }

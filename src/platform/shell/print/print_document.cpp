@@ -257,9 +257,8 @@ void PrintDocument::drawPaths(const View& view) {
     out_.fillPage({0, std::min(view.page.xmax, end.x), 0, std::min(view.page.ymax, end.y)},
                   list.backgroundColor & 0xFFFFFF);
     out_.save();
-    DrawContext around;
-    view.object.parentTransformToStage(&around);
-    ObjectPrinter(out_, blended, view.page).printChildren(*view.object.parent, around);
+    DisplayObject& around = *view.object.parent;
+    ObjectPrinter(out_, blended, view.page).printChildren(around, DrawContext::inside(around));
     blended.printRest();
     out_.restore();
 }
