@@ -260,23 +260,20 @@ static bool mayStart(const MovieThread& movie, const SecurityContext& own) {
     return agrees(movie.securityContext) && agrees(movie.player->securityContextOfRoot());
 }
 
-// Until now it has the rights of whoever has asked for it, and servers may have sent that request elsewhere.
+// Until now it has the rights of whoever has asked for it.
 MovieThread* MovieThread::findHome(const SecurityContext& own) const {
     MovieThread* const around = importer ? importer.get() : movieAround();
-    const auto isOfSite = [&](const SecurityContext* one) {
-        return one && one->exactRecord == own.exactRecord;
-    };
-    const bool isAskedFor =
-        isOfSite(securityContext) && (rights != Rights::kOwn || own.exactRecord->matchesUrl(initialUrl));
-    if (around && isAskedFor && isOfSite(around->securityContext))
-        return around->home ? around->home.get() : around;
-    // A library takes time and room. The first machine may show hundreds of copies of a guest, whose rights
-    // are the same in everything.
-    const auto isCopy = [&](const MovieThread* other) {
+    const SecurityContext* const host = around ? around->securityContext.get() : nullptr;
+    if (!host || !securityContext || securityContext->exactRecord != host->exactRecord) return nullptr;
+    // Its server may have sent the request elsewhere.
+    const bool isAskedFor = rights != Rights::kOwn || own.exactRecord->matchesUrl(initialUrl);
+    if (own.exactRecord == host->exactRecord && isAskedFor) return around->home ? around->home.get() : around;
+    // A library takes time and room, and the first machine may show hundreds of copies of a guest. These have
+    // the same rights in everything.
+    if (!usesOrk2() || around->usesOrk2()) return nullptr;
+    const auto copy = std::ranges::find_if(player->loadedMovies, [&](const MovieThread* other) {
         return other->securityContext == &own && !other->home && other->movieAround() == around;
-    };
-    if (!usesOrk2() || !around || around->usesOrk2()) return nullptr;
-    const auto copy = std::ranges::find_if(player->loadedMovies, isCopy);
+    });
     return copy == player->loadedMovies.end() ? nullptr : *copy;
 }
 
