@@ -31,7 +31,8 @@ PlayerToplevel& toplevelOf(const ApplicationDomainObject& domain) {
 
 // Of the outermost movie, which has the class library and what is around all others.
 SecurityContext* outermostOwner(const ApplicationDomainObject& domain) {
-    return toplevelOf(domain).firstMovie->securityContext;
+    const MovieThread* const first = toplevelOf(domain).firstMovie;
+    return (first->home ? first->home.get() : first)->securityContext;
 }
 
 }  // namespace
