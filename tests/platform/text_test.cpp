@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <fstream>
 #include <iterator>
 #include <map>
@@ -400,7 +401,7 @@ TEST(Canvas, LettersLookInEverySizeAsPangoShowsThem) {
 
 TEST(Canvas, AFontThatIsRemovedTakesNoOtherTextAway) {
     const host::TextLine gone = lay("Leaving", 20, 0, u"H"), line = lay("Helvetica", 20, 0, u"H");
-    std::filesystem::remove(std::filesystem::temp_directory_path() / "zindo-leaving.ttf");
+    std::remove((host::folder(host::Folder::kTemporary) + "/zindo-leaving.ttf").c_str());
     Picture p;
     host::drawGlyphs(p.canvas, gone.glyphs.data(), 1, 19, 0xFF000000, 5, 25);
     host::drawGlyphs(p.canvas, line.glyphs.data(), 1, 19, 0xFF000000, 5, 25);
