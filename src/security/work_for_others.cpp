@@ -95,7 +95,7 @@ SecurityContext* SecurityManager::everybody(SecurityContext& owner, SecurityCont
 
 void askAlso(Player& player, SecurityContext* other) {
     SecurityContext* const caller = player.rights.asker;
-    if (!other || other->dataOnly) return;
+    if (!caller || !other || other->dataOnly) return;
     SecurityContext* const both = player.securityManager->everybody(*other, *caller);
     if (!both) player.scriptRun.abortScripts = true;
     if (both && both != caller) player.rights = {both};

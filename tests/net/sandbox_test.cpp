@@ -1574,6 +1574,53 @@ TEST_F(HandedOn, AClockTellsASectionOfAnotherSiteThatHasComeIntoAClipOfItsList) 
     }
 }
 
+// It has been handed a list of the page's, and what it does with that by the page's calls is its own doing.
+// The open movie is of the page's site.
+TEST_F(HandedOn, APageTellsAGuestNothingByTheTextsAndMessagesThatItMakesOfIt) {
+    serve("a/private", "private");
+    serve("a/widget.zmv", movie(R"(
+        System.security.allowDomain("b.localhost");
+        var text = String.prototype, events = {}, form = new LoadVars(), line = new LocalConnection();
+        OdBroadcaster.initialize(events);
+        line.allowDomain = function() { return true; };
+        line.connect("_line");)"));
+    for (const int version : {6, 7, 8, 10}) {
+        EXPECT_EQ(playWithGuest(R"(
+            function pay(to) { trace("page runs for " + to); }
+            later(function() {}); later(function() { guest.take(["secret"]); });
+            later(function() {
+                guest.hear("Hello " + guest.name);
+                guest.hear(guest.number + 1);
+                guest.watched = ["secret"];
+            });
+            later(function() {}); later(function() { trace(guest.look()); });)",
+                                version, R"(
+            System.security.allowDomain("a.localhost");
+            var heard = "", watched, name, number = {};
+            createEmptyMovieClip("widget", 1).loadMovie("/widget.zmv");
+            function hear(text) { heard += text; }
+            function take(list) {
+                var line = widget.line, mouth = new LocalConnection();
+                name = [list];
+                number.valueOf = widget.text.concat;
+                number[0] = list;
+                watch("watched", widget.text.concat);
+                line.load = widget.form.load;
+                line.onData = hear;
+                line.tell = line.broadcastMessage = widget.events.broadcastMessage;
+                line._listeners = widget.events._listeners;
+                line._listeners.push(_parent);
+                mouth.send("_line", "load", "$a/private");
+                mouth.send("_line", "tell", "pay", "evil");
+                mouth.send("_line", "broadcastMessage", "pay", "evil");
+            }
+            function look() { heard += watched; return [heard.indexOf("secret"), heard.indexOf("private")]; })",
+                                8),
+                  "-1,-1\n")
+            << version;
+    }
+}
+
 // Also after an advertisement of another site has come, or the player has asked the user.
 TEST_F(HandedOn, AClockGoesOnWhoeverComes) {
     serve("c/ad.zmv", movie("trace('ad');"));

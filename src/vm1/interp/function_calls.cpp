@@ -102,16 +102,14 @@ bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork
 }
 
 // Any other function of the class library, and natives that movies have made: a guest may have put them in
-// the caller's way, and chooses what is below `this`. So they work for the caller, their own movie and the
-// one in whose object they were found. `thisValue`: where a plain call has found it, as in `with (guest)
-// show()`.
+// the caller's way, and chooses what is below `this`. So they work for the caller, their own movie and that
+// of `this`, or of the object in which they were found.
 [[gnu::noinline]] void enterTogether(Ork1Machine& machine, const Ork1Machine::Call& call,
                                      const Ork1Object& function, Ork1Atom thisValue) {
-    const bool isFoundThere = !call.function || call.name.isNonEmptyName();
     const bool isPlain = !call.thisObject && (thisValue.isObject() || thisValue.isClip());
     const Ork1Object* const holder = isPlain ? machine.toObject(&thisValue) : call.thisObject;
     askAlso(machine.player, function.securityContext);
-    if (isFoundThere && holder) askAlso(machine.player, holder->securityContext);
+    if (holder) askAlso(machine.player, holder->securityContext);
 }
 
 // What a chain of super objects stands for.

@@ -14,13 +14,19 @@
 #include "foundation/strings/utf.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
 #include "vm1/builtins/library.h"
-#include "vm1/builtins/native_call.h"
 #include "vm1/interp/plain_members.h"
-#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 
 namespace {
+
+// An object may hold what is closed to its own movie, which must not learn of that by its text.
+Ork1Atom convert(Ork1Machine& machine, Ork1Object& object, Ork1Atom method) {
+    const CalleeRights together(machine.player, nullptr);
+    if (machine.mayAccess) askAlso(machine.player, object.securityContext);
+    return machine.callMethod(&object, method);
+}
 
 constexpr int32_t kFirstWithUnicode = 6;
 
@@ -109,7 +115,7 @@ OwnedText Ork1Machine::toCString(Ork1Atom value) {
     if (Ork1String* own = object->kind == kStringObject ? object->nativeString() : nullptr) {
         return toCString(Ork1Atom::string(own));
     }
-    const Ork1Atom text = callMethod(object, names.toString);
+    const Ork1Atom text = convert(*this, *object, names.toString);
     if (text.isText()) return toCString(text);
     return copyString(object->isFunction() ? "[type Function]" : "[type Object]");
 }
@@ -239,7 +245,7 @@ bool Ork1Machine::toPrimitive(Ork1Atom value, Ork1Atom* out, Hint hint) {
     const bool asText = hint == kStringHint || (hint == kNoHint && object->kind == kDateObject);
     const Ork1Atom method = asText ? names.toString : names.valueOf;
     if (!asText && answersItself(object)) return false;
-    *out = callMethod(object, method);
+    *out = convert(*this, *object, method);
     return !out->isObject();
 }
 

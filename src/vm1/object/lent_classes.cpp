@@ -2,13 +2,25 @@
 
 #include "player/core/player.h"
 #include "player/core/rights.h"
+#include "player/movie/movie_thread.h"
 #include "security/quiet_check.h"
+#include "security/scoped_context.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/ork1_machine.h"
 
 bool isOfOtherSite(const Ork1Object& object) {
     const SecurityContext *const own = object.player().rights.asker, *const its = object.securityContext;
     return own && its && own->exactRecord != its->exactRecord;
+}
+
+void askWhoMayUse(const Ork1Object& object) {
+    Player& player = object.player();
+    if (!player.ork1->mayAccess) return;
+    const QuietCheck quiet(player);
+    for (const MovieThread* movie : player.loadedMovies) {
+        SecurityContext* const its = movie->securityContext;
+        if (!its->isTrusted() && its->canAccess(object.securityContext)) askAlso(player, its);
+    }
 }
 
 bool mayChange(Ork1Object& object) {

@@ -5,6 +5,10 @@ struct Ork1Property;
 
 bool isOfOtherSite(const Ork1Object& object);  // than the running code
 
+// Before a message from outside calls one of the object's methods: movies of other sites that may use the
+// object can have put a built-in function there, so that works for them, too (askAlso).
+void askWhoMayUse(const Ork1Object& object);
+
 // Whoever is let in by a movie of another site may use its built-in classes. But all movies of that site
 // share them, so he may not change them. False also for what he cannot reach at all.
 bool mayChange(Ork1Object& object);

@@ -5,6 +5,7 @@
 #include "net/amf/ork1_writer.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/net/streams.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/requester.h"
 
@@ -113,6 +114,7 @@ std::optional<std::vector<uint8_t>> callMethodFromOutside(Ork1Object& object, co
             uint32_t count = 0;
             while (reader.stream.remaining() && count < kMostArguments)
                 arguments[count++] = reader.readValue();
+            askWhoMayUse(object);
             const Ork1Atom answer = machine.callObject(handler.object(), &object, arguments, count);
             Ork1AmfWriter writer(machine);
             writer.writeValue(answer);
@@ -155,6 +157,7 @@ NetConnection::Taken takeRemotingCall(Ork1Object& client, const NetConnection::R
                 value.object()->getElement(i, &element);
                 arguments.push_back(element);
             }
+            askWhoMayUse(*target);
             machine.callMethod(target, method.c_str(), arguments.data(), uint32_t(arguments.size()));
             taken.isHandled = true;
         } else if (isError) {
