@@ -332,6 +332,25 @@ TEST_F(Sandbox, LinksStayTheirWritersWhoeverWritesToTheTextAfterwards) {
     }
 }
 
+// A link that a page writes into a field of its guest may be of the guest's choice.
+TEST_F(Sandbox, APageWritesNoLinksInItsOwnNameIntoItsGuestsFields) {
+    serve("b/guest.zmv", movie(R"(
+        System.security.allowDomain("*");
+        var title = "<a href='odfunction:_parent.pay,evil'>XXXX</a>";
+        createTextField("field", 1, 0, 0, 100, 20);
+        field.html = true;)"));
+    play(kTools + R"(
+        function pay(to) { trace("page runs for " + to); }
+        load("guest", "$b/guest.zmv");
+        later(function() { guest.field.htmlText = "<b>" + guest.title + "</b>"; }); later(function() {});)");
+    trace.clear();
+    using enum host::MouseInput::Kind;
+    for (const host::MouseInput::Kind kind : {kMove, kDown, kUp})
+        host::sendMouse(player->window(), {.kind = kind, .x = 10, .y = 8, .button = 1});
+    host::step(50);
+    EXPECT_EQ(trace, "");
+}
+
 // Whoever can have written it could call the function himself.
 TEST_F(Sandbox, LinksInVariablesCallWhatIsOpenToAllWhoCanUseTheirMovie) {
     const struct {

@@ -6,6 +6,7 @@
 #include "player/core/player.h"
 #include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
 #include "text/classic/field_scope.h"
 #include "text/classic/html/html_reader.h"
 #include "text/classic/text_bytes.h"
@@ -64,6 +65,8 @@ void LinkWriters::addEarlier(const TextField& field, const TextFormatRecord& for
 
 LinkWriters LinkWriters::ofRunningScript(TextField& field) {
     if (!field.movie() || field.movie()->usesOrk2()) return {};
+    const CalleeRights together(field.player, nullptr);  // the field's movie may have chosen the text
+    askAlso(field.player, rightsOfField(field));
     return {field, numberOf(field, field.player.rights.asker)};
 }
 
