@@ -146,6 +146,7 @@ class CachedPicture final : public BitmapCache {
     Rect boxIn(const Matrix& matrix) const;
     bool coversStage() const;
     bool isAlwaysCopied() const;
+    bool isInMap(const DisplayObject& object, RenderPass& pass) const;
     StraightSides::Place placeOfBox() const;
 
     void drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked);

@@ -47,6 +47,11 @@ std::vector<RenderPass::Quad> quadsOf(const Polygon3D& polygon) {
     return quads;
 }
 
+Rect nearestPixels(const Rect& subpixels, int32_t pixel) {
+    const auto near = [=](int32_t side) { return ((side + pixel / 2) & -pixel) / pixel; };
+    return {near(subpixels.xmin), near(subpixels.xmax), near(subpixels.ymin), near(subpixels.ymax)};
+}
+
 RenderPass::Quad transformed(RenderPass::Quad corners, const Matrix& matrix) {
     for (Point& corner : corners) matrix.transformPoint(corner, &corner);
     return corners;
@@ -86,7 +91,8 @@ void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupSt
     if (isSeen) redrawSurface(object);
     const Rect all = inPixels(shownArea);
     const bool isMovingShape = hasMovedSinceDrawn() && !sides_.areThere();
-    const bool isCopied = isAlwaysCopied() || (isMovingShape && pass.countMovedPicture(all));
+    const bool isTile = isPlain && isInMap(object, pass);
+    const bool isCopied = isTile || isAlwaysCopied() || (isMovingShape && pass.countMovedPicture(all));
     if (!isSeen) {
         if (isCopied) partShapes(around, all);
         return;
@@ -95,7 +101,7 @@ void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupSt
     const std::optional<BlendGroup> group = pass.groupOnCard(*groups, clip);
     if (!isCopied || (!isPlain && !(group && around.isEmpty())))
         return drawSurfaceAsFill(pass, shownArea, area, Matrix(), groups, clip);
-    const Rect part = inPixels(area);
+    const Rect part = isTile ? nearestPixels(area, look_.units.pixel) : inPixels(area);
     blitToRaster(*player, output(), acceleratedCopy_, around, part, group ? &*group : nullptr,
                  {part.xmin - all.xmin, part.ymin - all.ymin});
 }
@@ -365,6 +371,36 @@ bool CachedPicture::isAlwaysCopied() const {
     const FilterScale& scale = look_.units.filterScale;
     const Rect box = boxIn(matrix_);
     return (isWhole(scale.x) && isWhole(scale.y) && look_.units.snapOutward(box) == box) || coversStage();
+}
+
+// Whether the clip around the picture scrolls as a map does: with many boxes, and nothing else. These are
+// copied up to the nearest pixel border, all of them, as beside what ends between two pixels that leaves
+// lines. A few panels slide more smoothly as fills.
+bool CachedPicture::isInMap(const DisplayObject& object, RenderPass& pass) const {
+    if (!sides_.areAllStraight() || !object.parent) return false;
+    if (std::exchange(pass.lastClip, object.parent) == object.parent) return pass.isLastClipMap;
+    constexpr int64_t kMuch = 1 << 17;  // pixels
+    constexpr int kMany = 32;
+    const RasterTarget& target = *pass.raster.target();
+    int64_t pixels = 0;
+    int boxes = 0;
+    bool hasMoved = false;
+    const auto isBox = [&](DisplayObject& child) {
+        if (!child.isRenderedThroughCache() || child.ext->blendMode >= kBlendLayer || child.ext->clipDepth)
+            return false;
+        CachedPicture& picture = of(child);
+        Rect seen;
+        picture.inPixels(picture.shownArea).intersect({0, target.width(), 0, target.height()}, &seen);
+        if (seen.isEmpty()) return true;
+        picture.redrawSurface(child);
+        hasMoved |= picture.hasMovedSinceDrawn();
+        pixels += int64_t{seen.width()} * seen.height();
+        ++boxes;
+        return picture.sides_.areAllStraight();
+    };
+    DisplayObject* child = object.parent->firstChild;
+    while (child && (!child->hasFlag(DisplayObject::kVisible) || isBox(*child))) child = child->nextSibling;
+    return pass.isLastClipMap = !child && hasMoved && boxes >= kMany && pixels >= kMuch;
 }
 
 StraightSides::Place CachedPicture::placeOfBox() const {

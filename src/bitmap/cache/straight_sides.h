@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <span>
@@ -31,6 +32,9 @@ class StraightSides {
     };
 
     bool areThere() const { return kinds_ != BoxSides::Kinds(); }
+    bool areAllStraight() const {
+        return std::ranges::count(kinds_, BoxSides::Kind::kStraight) == BoxSides::kCount;
+    }
     void addTo(BoxSides* around, const Rect& box) const { around->add(box, kinds_); }
 
     void boxHasChanged() { changed_.fill(true); }

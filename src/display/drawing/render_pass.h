@@ -66,6 +66,8 @@ class RenderPass {
     bool countMovedPicture(const Rect& pixels);
 
     Raster& raster;
+    const DisplayObject* lastClip = nullptr;  // that kept pictures have asked about
+    bool isLastClipMap = false;
 
   private:
     void renderLayer(DisplayObject& object, DrawContext& context, const Scale9Grid* grid,

@@ -622,6 +622,28 @@ function hide() { piece._visible = false; }
     }
 }
 
+// Which is copied while nothing but kept boxes is in it.
+TEST_F(CacheTest, ALargeMapLeavesNoLinesInAScaledWindowWhateverIsInIt) {
+    for (const std::string other : {"", "map.c45.cacheAsBitmap = false;", "map.c45.blendMode = 'layer';"}) {
+        play(R"(
+map = createEmptyMovieClip("map", 1);
+for (n = 0; n < 120; n++) {
+    c = map.createEmptyMovieClip("c" + n, n);
+    c._x = n % 12 * 8; c._y = int(n / 12) * 7;
+    c.beginFill(0); c.lineTo(8, 0); c.lineTo(8, 7); c.lineTo(0, 7); c.endFill();
+    c.cacheAsBitmap = true;
+}
+function move() { map._x -= 0.35; map._y -= 0.2; }
+)" + other);
+        player->resize(523, 392);
+        for (int step = 0; step < 12; ++step) {
+            call("move");
+            const std::vector<uint32_t> all = pixels();
+            ASSERT_EQ(std::ranges::count(all, 0u), std::ssize(all)) << other << " step " << step;
+        }
+    }
+}
+
 TEST_F(CacheTest, APanelStaysAsWideWhileItSlidesInAScaledWindow) {
     for (const int width : {64, 88, 110, 137}) {
         play(R"(
