@@ -256,7 +256,7 @@ TEST_F(LentFunctions, AreTheSameForAllMoviesOfASite) {
     }
 }
 
-// Whoever has connected gets the answer, whosever object is the client.
+// Whoever has connected gets the answer, whosever object is the client. So that finds what is open to both.
 TEST_F(LentFunctions, KnowNoClassesOfThePageWhoseObjectIsTheClient) {
     serve("b/guest.zmv", od3(R"(
         package { public class Own { trace("own"); } }
@@ -269,7 +269,7 @@ TEST_F(LentFunctions, KnowNoClassesOfThePageWhoseObjectIsTheClient) {
     EXPECT_EQ(playOd3(R"(
         package { public class Kept { trace("taken"); } }
         load("$b/guest.zmv", function(loader:Loader):void { steps.push(function():void { setTimeout(next, 200); }); });)"),
-              "own\n2131\n");
+              "2131\n2131\n");
 }
 
 TEST_F(LentFunctions, EndTheTimersThatTheyHaveBegun) {
