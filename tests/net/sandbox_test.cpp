@@ -1611,16 +1611,17 @@ TEST_F(HandedOn, APageTellsAGuestNothingByTheTextsAndMessagesThatItMakesOfIt) {
                 guest.hear("Hello " + guest.name);
                 guest.hear(guest.number + 1);
                 guest.watched = ["secret"];
+                guest.loadVariables(guest.url, "POST");
             });
             later(function() {}); later(function() { trace(guest.look()); });)",
                                 version, R"(
             System.security.allowDomain("a.localhost");
-            var heard = "", watched, name, number = {};
+            var heard = "", watched, name, number = {}, url = "$b/sent", held;
             createEmptyMovieClip("widget", 1).loadMovie("/widget.zmv");
             function hear(text) { heard += text; }
             function take(list) {
                 var line = widget.line, mouth = new LocalConnection();
-                name = [list];
+                name = [held = list];
                 number.valueOf = widget.text.concat;
                 number[0] = list;
                 watch("watched", widget.text.concat);
@@ -1637,6 +1638,7 @@ TEST_F(HandedOn, APageTellsAGuestNothingByTheTextsAndMessagesThatItMakesOfIt) {
                                 8),
                   "-1,-1\n")
             << version;
+        EXPECT_EQ(requestsFor("b/sent").back().find("secret"), std::string::npos);
     }
 }
 

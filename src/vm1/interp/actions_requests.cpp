@@ -80,6 +80,8 @@ bool closesOff(const TimelineThread& clip) {
 void addVariables(ActionFrame& frame, UrlRequest& request, int method) {
     TimelineThread* clip = frame.target;
     if (!clip || !clip->scriptObject || mayOnlyReadFiles(frame) || request.url.isEmpty()) return;
+    const CalleeRights together(frame.player, nullptr);  // others have chosen what the clip holds
+    askAlso(frame.player, clip->scriptObject->securityContext);
     const int32_t version = getMovieVersion(clip->movie);
     if (method == kGet) {
         request.url.truncate(uint32_t(withoutLineEnd(request.url.text()).size()));
