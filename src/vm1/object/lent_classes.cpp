@@ -33,7 +33,7 @@ bool mayChange(Ork1Object& object) {
 
 bool isThereForCaller(Ork1Object& object, const Ork1Property& record) {
     SecurityContext *const own = object.player().rights.asker, *const its = object.securityContext;
-    if (!own || !(object.flags & Ork1Object::kBuiltIn) || its->domainRecord() == own->domainRecord())
+    if (!own || !its || !(object.flags & Ork1Object::kBuiltIn) || its->domainRecord() == own->domainRecord())
         return true;
     const QuietCheck quiet(object.player());
     const bool isVariable =
