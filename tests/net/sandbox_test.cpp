@@ -1645,24 +1645,40 @@ TEST_F(HandedOn, APageTellsAGuestNothingByTheTextsAndMessagesThatItMakesOfIt) {
 // Also after an advertisement of another site has come, or the player has asked the user.
 TEST_F(HandedOn, AClockGoesOnWhoeverComes) {
     serve("c/ad.zmv", movie("trace('ad');"));
+    const std::string page = R"(
+        var clock = {}, own = {ticks: 0}, ticks = 0;
+        OdBroadcaster.initialize(clock);
+        function onTick() { ++ticks; }
+        own.onTick = function() { ++this.ticks; };
+        clock.addListener(this);
+        clock.addListener(own);
+        setInterval(clock, "broadcastMessage", 10, "onTick");
+        onMouseDown = function() {
+            trace([ticks > 1, own.ticks > 1]);
+            ticks = own.ticks = 0;
+        };
+        later(function() {});)";
     for (const int version : {6, 7, 8, 10}) {
-        EXPECT_EQ(play(kTools + R"(
-                var clock = {}, own = {}, ticks = 0;
-                OdBroadcaster.initialize(clock);
-                function onTick() { ++ticks; }
-                own.onTick = function() { ++this.ticks; };
-                own.ticks = 0;
-                clock.addListener(this); clock.addListener(own);
-                setInterval(clock, "broadcastMessage", 10, "onTick");
-                createEmptyMovieClip("ad", 9).loadMovie("$c/ad.zmv");
-                later(function() {}); later(function() { ticks = own.ticks = 0; });
-                later(function() { trace([ticks > 1, own.ticks > 1]); });)",
-                       version),
-                  "ad\ntrue,true\n")
-            << version;
-        StorageState::of(*player).settings.showSettings(SettingsManager::kStorage, nullptr);
-        host::step(300);
-        ork1_calls::boolMember(*player->rootMovie, "tabEnabled", false);
+        for (const bool isAd : {true, false}) {
+            SCOPED_TRACE(std::to_string(version) + (isAd ? " ad" : " question"));
+            const std::string ad = "createEmptyMovieClip('ad', 9).loadMovie('$c/ad.zmv');";
+            EXPECT_EQ(play(kTools + (isAd ? ad : "") + page, version), isAd ? "ad\n" : "");
+            host::sendSize(player->window(), 550, 400);
+            if (!isAd) {
+                SettingsManager& settings = StorageState::of(*player).settings;
+                ASSERT_TRUE(settings.showSettings(SettingsManager::kStorage, nullptr));
+                host::step(1000);
+                constexpr uint8_t kEscape = 0x35;
+                host::sendKey(player->window(), {.key = kEscape, .down = true});
+                host::step(200);
+                ASSERT_FALSE(settings.isPanelShown());
+            }
+            click();
+            trace.clear();
+            host::step(200);
+            click();
+            EXPECT_EQ(trace, "true,true\n");
+        }
     }
 }
 
