@@ -1552,11 +1552,12 @@ TEST_F(HandedOn, AGuestsListenerThatInheritsFromAnObjectOfThePageRunsNothingOfIt
 }
 
 // The list is the movies' own, or knows the clip from before its section has come. The page shows a guest,
-// too.
+// too, and may have let him in.
 TEST_F(HandedOn, AClockTellsTheSectionsOfItsSiteWhateverHasPutThemIntoItsList) {
     serve("c/guest.zmv", movie("trace('comes');"));
     for (const auto& [version, sectionVersion] : {std::pair{7, 7}, {7, 8}, {8, 7}, {8, 8}}) {
-        EXPECT_EQ(playWithGuest(R"(
+        for (const std::string lets : {"", "System.security.allowDomain('c.localhost');"}) {
+            EXPECT_EQ(playWithGuest(lets + R"(
                 var clock = {}, heard = {};
                 OdBroadcaster.initialize(clock);
                 clock.addListener(createEmptyMovieClip("place", 40));
@@ -1564,12 +1565,13 @@ TEST_F(HandedOn, AClockTellsTheSectionsOfItsSiteWhateverHasPutThemIntoItsList) {
                 load("other", "$c/guest.zmv");
                 later(function() { setTimeout(clock, "broadcastMessage", 10, "onTick", 7); });
                 later(function() { trace([heard.clip, heard.object]); });)",
-                                version, R"(
+                                    version, R"(
                 function onTick(time) { _parent.heard.clip = time; }
                 _parent.clock._listeners.push({onTick: function(time) { _parent.heard.object = time; }});)",
-                                sectionVersion, Home::kSite, 'a'),
-                  "comes\n7,7\n")
-            << version << " " << sectionVersion;
+                                    sectionVersion, Home::kSite, 'a'),
+                      "comes\n7,7\n")
+                << lets << version << " " << sectionVersion;
+        }
     }
 }
 
