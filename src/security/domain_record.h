@@ -65,7 +65,6 @@ class DomainRecord : public GCFinalizable {
     const bool secure;         // by "https:"
     bool trusted = false;      // the player's own content
     bool hasSentCode = false;  // movies have come from it, and may have gone; not only images
-    std::optional<int> depth;  // that of the outermost one that has: 0 in the window, 1 inside of that
     SecurityManager* manager;  // null once that has gone
 
     Member<GCRefCounted> globalObject;          // _global of the first script machine

@@ -214,7 +214,6 @@ void SecurityManager::unregisterContext(SecurityContext* context) {
 
 void SecurityManager::unregisterRecord(DomainRecord* record) {
     std::erase(records_, record);
-    std::erase_if(shownBy_, [=](const auto& pair) { return pair.first == record || pair.second == record; });
 }
 
 DomainRecord* SecurityManager::domainWithGlobal(size_t index) const {
@@ -232,11 +231,9 @@ void SecurityManager::forgetMovies() {
     forgetLatestWork();
     firstScriptDomain_ = nullptr;
     areSitesMixed_ = false;
-    shownBy_.clear();
     ork1_calls::domainsDiffer(player, false);
     for (DomainRecord* record : records_) {
         record->hasSentCode = false;
-        record->depth = {};
         record->globalObject = nullptr;
         record->clipClasses = nullptr;
         record->securityDomainObject = nullptr;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <set>
 #include <utility>
 #include <vector>
 
@@ -66,10 +65,6 @@ class SecurityManager {
     SecurityContext* openMovieOf(const DomainRecord& site, SecurityContext& caller) const;  // to him
     // Is the first one's site not further out than the second one's?
     bool liesNoHigher(const SecurityContext& owner, const SecurityContext& caller) const;
-    // Is the first one's site shown by the second one's? For good, and never both ways: all that has come of
-    // it lies deeper.
-    bool liesInside(const SecurityContext& inner, const SecurityContext& outer) const;
-    void notePlace(const MovieThread& movie);      // it has its rights
     void forgetLatestWork() { latestWork_ = {}; }  // somebody lets others in
 
     // --- local_trust.cpp: tells the user, once, that a local movie was stopped
@@ -96,8 +91,6 @@ class SecurityManager {
 
     std::vector<SecurityContext*> contexts_;
     std::vector<DomainRecord*> records_;
-    // Each with one whose movies are around its own.
-    std::set<std::pair<const DomainRecord*, const DomainRecord*>> shownBy_;
     SecurityContext* builtin_ = nullptr;
     Work latestWork_;
     const DomainRecord* firstScriptDomain_ = nullptr;  // only compared

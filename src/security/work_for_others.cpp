@@ -25,19 +25,6 @@ int SecurityManager::depthOf(const SecurityContext& ofSite) const {
     return least;
 }
 
-void SecurityManager::notePlace(const MovieThread& movie) {
-    if (movie.securityContext->dataOnly) return;
-    DomainRecord* const site = movie.securityContext->exactRecord;
-    site->depth = std::min(site->depth.value_or(INT_MAX), ::depthOf(&movie));
-    for (const MovieThread* at = movie.movieAround(); at; at = at->movieAround())
-        if (at->securityContext) shownBy_.emplace(site, at->securityContext->exactRecord);
-}
-
-bool SecurityManager::liesInside(const SecurityContext& inner, const SecurityContext& outer) const {
-    const DomainRecord *const own = inner.exactRecord, *const other = outer.exactRecord;
-    return other->depth && own->depth > other->depth && shownBy_.contains({own, other});
-}
-
 bool SecurityManager::liesNoHigher(const SecurityContext& owner, const SecurityContext& caller) const {
     return caller.isForSeveral() ? liesNoHigher(owner, *caller.owner) && liesNoHigher(owner, *caller.caller)
                                  : depthOf(caller) <= depthOf(owner);

@@ -142,10 +142,37 @@ void installCopies() {
     FontCopy leaving;
     leaving.setAllNames("Leaving");
     leaving.install("zindo-leaving.ttf");
+
+    FontCopy ruled;
+    ruled.setAllNames("Ruled");
+    ruled.install("zindo-ruled.ttf");
 }
+
+// As systems have them: small letters lie between the pixels, and a family without bold and slanted letters
+// gets them. The tests' own settings (tests/support/fonts.conf) have none.
+constexpr char kRules[] = R"(<fontconfig>
+  <match target="font">
+    <test name="family"><string>Ruled</string></test>
+    <test name="pixelsize" compare="less"><double>7.5</double></test>
+    <edit name="hinting" mode="assign"><bool>false</bool></edit>
+  </match>
+  <match target="font">
+    <test name="family"><string>Ruled</string></test>
+    <test target="pattern" name="slant" compare="not_eq"><const>roman</const></test>
+    <edit name="matrix" mode="assign"><times><name>matrix</name>
+      <matrix><double>1</double><double>0.2</double><double>0</double><double>1</double></matrix></times></edit>
+  </match>
+  <match target="font">
+    <test name="family"><string>Ruled</string></test>
+    <test target="pattern" name="weight" compare="more_eq"><const>bold</const></test>
+    <edit name="embolden" mode="assign"><bool>true</bool></edit>
+  </match>
+</fontconfig>)";
 
 // Installed fonts are listed once in a process.
 const bool hasCopies = (installCopies(), true);
+const bool hasRules =
+    FcConfigParseAndLoadFromMemory(FcConfigGetCurrent(), reinterpret_cast<const FcChar8*>(kRules), FcTrue);
 const bool hasHeavyFonts =
     FcConfigAppFontAddDir(nullptr, reinterpret_cast<const FcChar8*>("/usr/share/fonts/opentype/cantarell"));
 
@@ -353,7 +380,6 @@ TEST(Canvas, GlyphsStandOnTheBaseline) {
     EXPECT_EQ(p.at(0, 0), 0xFFFFFFFFu) << "no size leaves the canvas unusable";
 }
 
-// Fontconfig has rules for single sizes, and makes bold and slanted letters where a family has none.
 TEST(Canvas, LettersLookInEverySizeAsPangoShowsThem) {
     PangoFontMap* const map = pango_cairo_font_map_new();
     pango_cairo_font_map_set_resolution(PANGO_CAIRO_FONT_MAP(map), 72);
@@ -366,13 +392,12 @@ TEST(Canvas, LettersLookInEverySizeAsPangoShowsThem) {
     const struct {
         const char *name, *wanted;
         int style;
-        const char16_t* letter;
-    } fonts[] = {{"DejaVu Sans", "DejaVu Sans", 0, u"g"},
-                 {"IPAGothic", "IPAGothic Bold Italic", host::kBold | host::kItalic, u"あ"},
-                 {"Noto Color Emoji", "Noto Color Emoji", 0, u"\U0001F600"}};
-    for (const auto& [name, wanted, style, letter] : fonts) {
+    } fonts[] = {{"DejaVu Sans", "DejaVu Sans", 0},
+                 {"Ruled", "Ruled", 0},
+                 {"Ruled", "Ruled Bold Italic", host::kBold | host::kItalic}};
+    for (const auto& [name, wanted, style] : fonts) {
         PangoFontDescription* const description = pango_font_description_from_string(wanted);
-        const host::TextLine line = lay(name, 20, style, letter);
+        const host::TextLine line = lay(name, 20, style, u"g");
         ASSERT_EQ(line.glyphs.size(), 1u) << name;
         for (const double size : {6.0, 7.5, 20.25, 24.0}) {
             Picture ours, theirs;

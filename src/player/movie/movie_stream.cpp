@@ -301,7 +301,6 @@ bool MovieThread::openMovie() {
 
     opened_ = true;
     player->loadedMovies.push_back(this);
-    player->securityManager->notePlace(*this);
     frameRect = rect;
     frameRate = rate ? rate / 256.0 : 12;
     framePeriod = 1000 / frameRate;
