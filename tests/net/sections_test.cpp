@@ -115,4 +115,27 @@ TEST_F(Sections, LeaveThingsWithTheirPageThatWorkOnWhenTheyHaveGone) {
     }
 }
 
+// The page has let them in, they have not let in the page.
+TEST_F(Sections, GiveTheirPageWhatTheyHaveMadeOfItsListsAndTrees) {
+    for (const auto& [version, sectionVersion] : {std::pair{6, 6}, {6, 8}, {8, 6}, {8, 8}, {10, 9}}) {
+        serve("b/section.zmv", movie(R"(
+            var page = _parent;
+            page.gone = page.items.splice(0, 1);
+            page.items = page.items.slice(1).concat("e", page.items);
+            page.add(page.cart.createElement("disc"));
+            page.add(page.cart.firstChild.firstChild.cloneNode(true));
+            page.show();)",
+                                     sectionVersion));
+        EXPECT_EQ(play(R"(
+            System.security.allowDomain("b.localhost");
+            var items = ["a", "b", "c", "d"], cart = new XML("<cart><book id=\"1\"/></cart>"), gone;
+            function add(node) { cart.firstChild.appendChild(node); }
+            function show() { trace([gone, items.join(""), cart]); next(); }
+            then(function() { createEmptyMovieClip("section", 1).loadMovie("$b/section.zmv"); });)",
+                       version),
+                  "a,cdebcd,<cart><book id=\"1\" /><disc /><book id=\"1\" /></cart>\n")
+            << version << " " << sectionVersion;
+    }
+}
+
 }  // namespace

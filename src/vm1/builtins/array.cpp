@@ -11,7 +11,9 @@
 #include "foundation/strings/utf.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
+#include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 
 // Array. Its methods work on every object that has a length.
@@ -126,9 +128,14 @@ void reverse(Ork1NativeCall& call, Ork1Object* array) {
 
 // --- Parts and texts
 
+Ork1Object* newListFrom(Ork1Machine& machine, const Ork1Object& array) {
+    const CalleeRights rights(machine.player, ownerOfParts(array));
+    return machine.newArray();
+}
+
 void concat(Ork1NativeCall& call, Ork1Object* array) {
     Ork1Machine& machine = call.machine();
-    Ork1Object* joined = machine.newArray();
+    Ork1Object* joined = newListFrom(machine, *array);
     if (!joined) return;
     call.result = Ork1Atom::rawObject(joined);
     appendElements(machine, array, 0, array->getLength(), joined);
@@ -146,7 +153,7 @@ void slice(Ork1NativeCall& call, Ork1Object* array) {
     const int32_t length = array->getLength();
     const int32_t start = clampPosition(integerArgument(call, 0, 0), length);
     const int32_t end = clampPosition(integerArgument(call, 1, length), length);
-    Ork1Object* part = call.machine().newArray();
+    Ork1Object* part = newListFrom(call.machine(), *array);
     if (!part) return;
     call.result = Ork1Atom::rawObject(part);
     appendElements(call.machine(), array, start, end, part);
@@ -161,7 +168,7 @@ void splice(Ork1NativeCall& call, Ork1Object* array) {
     if (count < 0) return;
     const int32_t end = start + std::min(count, length - start);
 
-    Ork1Object* removed = machine.newArray();
+    Ork1Object* removed = newListFrom(machine, *array);
     if (!removed) return;
     appendElements(machine, array, start, end, removed);
     call.result = Ork1Atom::rawObject(removed);

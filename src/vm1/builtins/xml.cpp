@@ -2,8 +2,10 @@
 
 #include "foundation/numbers.h"
 #include "player/core/player.h"
+#include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/builtins/xml_node.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 
 // XMLNode and XML: what scripts do with the nodes of a tree, and with the document at its root.
@@ -21,7 +23,10 @@ Ork1String* textArgument(const Ork1NativeCall& call, uint32_t i = 0) {
 
 // The object of a node: null without a node, undefined when scripts do not see it.
 Ork1Atom atomOf(const Ork1NativeCall& call, Ork1XmlNode* node) {
-    return node ? call.machine().objectAtom(node->object()) : Ork1Atom::null();
+    if (!node) return Ork1Atom::null();
+    const Ork1Atom from = call.thisValue.plain();
+    const CalleeRights rights(call.player, from.isObject() ? ownerOfParts(*from.object()) : nullptr);
+    return call.machine().objectAtom(node->object());
 }
 
 Ork1Atom atomOf(Ork1String* text) {

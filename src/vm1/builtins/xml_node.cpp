@@ -46,7 +46,7 @@ void Ork1XmlNode::bind(Ork1Object* object, Ork1Kind kind) {
 SecurityContext* Ork1XmlNode::owner() const {
     const Ork1XmlNode* const known = scriptObject_ ? this : parent.get();
     const Ork1Object* const object = known ? known->scriptObject_.get() : nullptr;
-    return object && isOfOtherSite(*object) ? object->securityContext.get() : nullptr;
+    return object ? ownerOfParts(*object) : nullptr;
 }
 
 Ork1Object* Ork1XmlNode::object() {

@@ -13,6 +13,10 @@ bool isOfOtherSite(const Ork1Object& object) {
     return own && its && own->exactRecord != its->exactRecord;
 }
 
+SecurityContext* ownerOfParts(const Ork1Object& object) {
+    return isOfOtherSite(object) ? object.securityContext.get() : nullptr;
+}
+
 void askWhoMayUse(const Ork1Object& object) {
     Player& player = object.player();
     if (!player.ork1->mayAccess) return;

@@ -1,9 +1,14 @@
 #pragma once
 
 class Ork1Object;
+class SecurityContext;
 struct Ork1Property;
 
 bool isOfOtherSite(const Ork1Object& object);  // than the running code
+
+// With whose rights a built-in function makes parts of an object, which may then take its place. Null: with
+// those that it has.
+SecurityContext* ownerOfParts(const Ork1Object& object);
 
 // Before a message from outside calls one of the object's methods: movies of other sites that may use the
 // object can have put a built-in function there, so that works for them, too (askAlso).
