@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "display/bitmap_cache.h"
 #include "display/child_list.h"
 #include "display/clip_names.h"
 #include "display/display_list.h"
@@ -9,7 +8,6 @@
 #include "display/drawing/mask_way.h"
 #include "player/calls/api.h"
 #include "player/calls/bitmap.h"
-#include "player/core/input.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/timeline_thread.h"

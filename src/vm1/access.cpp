@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "display/action_queue.h"
 #include "display/display_list.h"
@@ -10,11 +9,8 @@
 #include "security/quiet_check.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
-#include "vm1/builtins/native_call.h"
 #include "vm1/clip_methods.h"
 #include "vm1/guest_movies.h"
-#include "vm1/object/lent_classes.h"
-#include "vm1/object/ork1_function.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/ork1_machine.h"
 

@@ -10,8 +10,6 @@
 #include "player/core/script_run.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
-#include "security/asker.h"
-#include "security/load_request.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <ranges>
 
 #include "api/display/lost_clips.h"
 #include "api/display/objects.h"

@@ -6,7 +6,6 @@
 #include <string>
 #include <utility>
 
-#include "bitmap/cache/perspective_settings.h"
 #include "bitmap/data/pixel_ops.h"
 #include "display/display_list.h"
 #include "display/display_object.h"

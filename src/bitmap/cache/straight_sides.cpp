@@ -6,7 +6,6 @@
 
 #include "bitmap/cache/cached_picture.h"
 #include "bitmap/data/pixel.h"
-#include "bitmap/data/pixel_ops.h"
 #include "display/display_object.h"
 #include "display/drawing/dirty_region.h"
 #include "player/core/player.h"

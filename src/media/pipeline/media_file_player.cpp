@@ -1,7 +1,6 @@
 #include "media/pipeline/media_file_player.h"
 
 #include <cassert>
-#include <chrono>
 #include <utility>
 
 #include "foundation/file_system.h"

@@ -8,8 +8,6 @@
 #include <unordered_set>
 
 #include "foundation/clock.h"
-#include "security/scoped_context.h"
-#include "security/security_manager.h"
 #include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <vector>
 
 #include "foundation/stream_registry.h"
 #include "foundation/strings/byte_text.h"

@@ -1,15 +1,8 @@
 #include <algorithm>
 #include <optional>
-#include <set>
-#include <utility>
 
-#include "memory/collected_list.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
-#include "security/as_closed.h"
-#include "security/kept_apart.h"
-#include "security/quiet_check.h"
-#include "security/security_manager.h"
 #include "vm1/builtins/library.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/guest_listeners.h"

@@ -3,15 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <memory>
 
 #include "display/display_object.h"
-#include "foundation/numbers.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
-#include "security/security_manager.h"
 #include "vm1/builtins/library.h"
 #include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"

@@ -1,4 +1,3 @@
-#include <memory>
 
 #include "display/display_object.h"
 #include "foundation/numbers.h"

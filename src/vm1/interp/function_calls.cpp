@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <memory>
 
 #include "display/action_queue.h"
 #include "display/display_list.h"
@@ -20,7 +19,6 @@
 #include "vm1/builtins/native_call.h"
 #include "vm1/clip_methods.h"
 #include "vm1/code_place.h"
-#include "vm1/guest_listeners.h"
 #include "vm1/guest_movies.h"
 #include "vm1/interp/method_holder.h"
 #include "vm1/interp/plain_members.h"

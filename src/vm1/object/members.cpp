@@ -1,5 +1,4 @@
 #include <cmath>
-#include <memory>
 
 #include "display/action_queue.h"
 #include "display/clip_names.h"
@@ -7,7 +6,6 @@
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
-#include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
 #include "vm1/clip_properties.h"

@@ -247,7 +247,7 @@ TEST_F(Limits, ASingleCallEndsWithItsScript) {
              "while (text.length < 8000000) text += text; var half:String = text.substr(0, 4000000) + 'x';",
          "text.indexOf(half); text.lastIndexOf(half);"},
         {"var lines:Vector.<int> = new Vector.<int>(), ends:Vector.<Number> = new Vector.<Number>();"
-         "for (var i:int = 0; i < 1000000; i++) { lines.push(2); ends.push(i * 7919 % 60000, i % 300); }",
+         "for (var i:int = 0; i < 4000000; i++) { lines.push(2); ends.push(i * 7919 % 60000, i % 300); }",
          "graphics.drawPath(lines, ends);"},
         {text + "while (text.length < 8000000) text += text; var bytes:ByteArray = new ByteArray();",
          "bytes.writeMultiByte(text, 'windows-1251');"},

@@ -18,7 +18,6 @@
 #include "platform/shell/print/postscript.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
-#include "player/movie/character.h"
 #include "raster/fills/bitmap_fill.h"
 #include "raster/fills/gradient_fill.h"
 
