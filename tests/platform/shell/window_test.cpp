@@ -1,4 +1,5 @@
 // The program as its user meets it: windows, input and the end.
+#include <dlfcn.h>
 #include <epoxy/egl.h>
 #include <sys/stat.h>
 
@@ -387,6 +388,8 @@ TEST_F(WindowTest, AFailingGraphicsCardLeavesThePictureToSoftware) {
     host::step(100);
     ASSERT_TRUE(player->rendering.presentationSurface->gpuTarget());
     const EGLDisplay display = eglGetCurrentDisplay();
+    // LeakSanitizer follows no pointers of a driver that has gone.
+    dlopen("libgallium_dri.so", RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
     eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
     eglTerminate(display);
     host::step(500);
