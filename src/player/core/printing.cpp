@@ -81,11 +81,26 @@ Rect boundsOf(TimelineThread& clip) {
 Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* space,
                    const DisplayObject* only = nullptr);
 
+// As it is drawn: a layer of lines only, or in space, covers nothing.
+bool coversNext(DisplayObject& layer) {
+    if (layer.has3DTransform()) return false;
+    if (layer.firstChild) return true;
+    layer.freeRenderCache();
+    layer.draw({}, nullptr, true, true);
+    const bool hasOutlines = layer.fillRecords;
+    layer.freeRenderCache();
+    return hasOutlines;
+}
+
 // What hard masks let through of an object with all that is in it. `outer`: from its parent to `space`.
 Rect openPartOf(DisplayObject& object, const Matrix& outer, DisplayObject* space) {
     Rect part;
+    const bool hasBackground =
+        object.isRenderedThroughCache() &&
+        (object.ext->bitmapCache->state.uses & BitmapCache::kOpaqueBackground);  // behind all that is in it
     const bool isWhole = !object.firstChild || object.isTextField() || object.has3DTransform() ||
-                         scrollFrameOf(object, ScrollFrames::kNow) || object.player().stackExhausted();
+                         hasBackground || scrollFrameOf(object, ScrollFrames::kNow) ||
+                         object.player().stackExhausted();
     if (isWhole) {
         part = boundsOf(object, outer);
     } else {
@@ -97,6 +112,7 @@ Rect openPartOf(DisplayObject& object, const Matrix& outer, DisplayObject* space
     }
     DisplayObject* const mask = object.ext->maskLink;
     if (!mask || object.hasFlag(DisplayObject::kIsMask) || isMaskedSoftly(object)) return part;
+    if (scrollFrameOf(*mask, ScrollFrames::kNow)) return part;  // also what that hides lets through
     Rect open;
     includeBounds(*mask, space, true, &open, ScrollFrames::kNow);
     part.intersect(open, &part);
@@ -114,7 +130,8 @@ Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* 
         Rect part = openPartOf(*child, toSpace, space);
         if (layer) part.intersect(open, &part);
         if (isWanted) all.unionWith(part, &all);
-        if (!child->ext->clipDepth || part.isEmpty()) continue;  // an empty layer covers nothing
+        if (!child->ext->clipDepth || scrollFrameOf(*child, ScrollFrames::kNow) || !coversNext(*child))
+            continue;
         layer = child;
         open = part;
     }

@@ -1293,9 +1293,18 @@ TEST_F(Print, APageBeginsWhereAMaskLetsItsContentThrough) {
 #place form f 2 10 -500
 #place line - 3 10 150
 #end
+#shape edge
+line 2 000000
+M 20 20 L 100 20
+#end
+#clip framed
+#place edge - 1 clip=2
+#place form - 2 10 10
+#end
 #place form f 1 20 -500
 #place pane m 2 20 20
 #place panel p 3
+#place framed e 4
 var job = new PrintJob();
 job.start();
 )";
@@ -1321,6 +1330,13 @@ function add(clip, x, y, width, height) {
          odc::Language::kOd3},
         {"a layer over it", od2 + "add(p.f, 0, 520, 150, 100);", odc::Language::kOd2},
         {"a layer over what is in it", od3 + "add(p, 10, 20, 150, 150);", odc::Language::kOd3},
+        {"one that scrolls, which does not count",
+         od3 +
+             "f.mask = m; m.scrollRect = new zindo.geom.Rectangle(140, 90, 10, 10); add(f, 0, 0, 150, 900);",
+         odc::Language::kOd3},
+        {"a layer of lines, which covers nothing", od2 + "add(e, 10, 10, 150, 900);", odc::Language::kOd2},
+        {"a layer above a background, which shows whole",
+         od3 + "p.opaqueBackground = 0xC0FFC0; add(p, 10, -500, 150, 900);", odc::Language::kOd3},
         {"one of pixels, which does not count",
          od3 + "f.mask = m; f.cacheAsBitmap = m.cacheAsBitmap = true; add(f, 0, 0, 150, 900);",
          odc::Language::kOd3},
