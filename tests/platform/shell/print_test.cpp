@@ -1213,6 +1213,7 @@ TEST_F(Print, WhatStandsInOtherThingsPrintsAsIfItStoodAlone) {
          "room.transform.colorTransform = new ColorTransform(0, 1, 1);"},
         {"what is hidden, and faded away", "pane.visible = false; room.alpha = 0;"},
         {"what is in space", "pane.rotationY = 60; room.x = 500;"},
+        {"what is squeezed to nothing, and seen from its side", "pane.scaleX = 0; room.rotationY = 90;"},
         {"a mask of something else", "box(this, 0, 0, 9, 9).mask = pane;"},
         {"others below and on top of it",
          "pane.opaqueBackground = 0xC000;\n"

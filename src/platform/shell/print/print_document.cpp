@@ -59,6 +59,12 @@ class LaidFlat {
             }
             if (object != &printed) cache->state.uses &= BitmapCache::kScrollRect;
         }
+        // What is squeezed to nothing, or seen from its side, places nothing.
+        constexpr double kLeastArea = 1e-6;  // that it leaves of a unit square
+        for (DisplayObject* above = printed.parent; above; above = above->parent) {
+            Matrix& m = above->matrix;
+            if (std::abs(m.getA() * m.getD() - m.getB() * m.getC()) < kLeastArea) m.setIdentity(m.isFloat);
+        }
     }
     ~LaidFlat() {
         for (Saved& saved : saved_) {
