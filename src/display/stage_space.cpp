@@ -147,6 +147,14 @@ Matrix flatMatrixToStage(DisplayObject& object) {
     return FlatWay(object.player(), &object).matrix;
 }
 
+Matrix matrixFromAfar(const DisplayObject& object) {
+    if (!object.has3DTransform()) return object.matrix;
+    const float* m = object.ext->bitmapCache->place->matrix.m;
+    Matrix flat;
+    flat.set(m[0], m[1], m[4], m[5], m[12], m[13], true);
+    return flat;
+}
+
 Point mouseIn(DisplayObject& object) {
     const Player& player = object.player();
     Point point;

@@ -20,6 +20,8 @@ void includeBounds(DisplayObject& object, DisplayObject* space, bool excludeStro
                    ScrollFrames frames);
 Matrix flatMatrixToStage(DisplayObject& object);  // only as far as the nearest object in space
 Point mouseIn(DisplayObject& object);             // in its own space
+// Into the space of its parent. What is in space lies as it is seen from afar.
+Matrix matrixFromAfar(const DisplayObject& object);
 
 // How far what is in an object has moved in its scroll rectangle, which its matrix does not tell.
 Point scrollOf(const DisplayObject* object);  // null: not at all

@@ -55,8 +55,8 @@ bool isWholeMovie(const TimelineThread& clip) {
     return clip.movie && static_cast<const TimelineThread*>(clip.movie.get()) == &clip;
 }
 
-// With the scroll rectangles that the page will show. `outer`: from the object's parent.
-Rect boundsOf(DisplayObject& object, const Matrix& outer) {
+// As it is seen, with the scroll rectangles that the page will show. `outer`: from the object's parent.
+Rect seenBounds(DisplayObject& object, const Matrix& outer) {
     Rect bounds;
     if (object.has3DTransform()) {
         object.ext->bitmapCache->place->boundsAround(object, false, ScrollFrames::kNow, &bounds);
@@ -67,10 +67,14 @@ Rect boundsOf(DisplayObject& object, const Matrix& outer) {
     return bounds;
 }
 
+// Of what is printed, in its parent's twips.
 Rect boundsOf(DisplayObject& object) {
     Matrix toParent;
     toParent.setIdentity(object.player().version8RulesApply());
-    return boundsOf(object, toParent);
+    if (object.has3DTransform()) toParent = matrixFromAfar(object);  // its own stays the identity
+    Rect bounds;
+    object.computeBounds(toParent, &bounds, false, false, ScrollFrames::kNow);
+    return bounds;
 }
 
 Rect boundsOf(TimelineThread& clip) {
@@ -102,7 +106,7 @@ Rect openPartOf(DisplayObject& object, const Matrix& outer, DisplayObject* space
                          hasBackground || scrollFrameOf(object, ScrollFrames::kNow) ||
                          object.player().stackExhausted();
     if (isWhole) {
-        part = boundsOf(object, outer);
+        part = seenBounds(object, outer);
     } else {
         Matrix toSpace = object.matrix, rest = outer;
         toSpace.concat(rest, &toSpace);
@@ -140,6 +144,7 @@ Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* 
 
 // In its parent's twips. What has scrolled out of sight below a mask would push the rest off the page.
 Rect pageOf(DisplayObject& object) {
+    if (object.has3DTransform()) return boundsOf(object);
     Matrix toParent;
     toParent.setIdentity(object.player().version8RulesApply());
     const Rect open = object.parent ? openPartAmong(*object.parent, toParent, object.parent, &object)
@@ -304,7 +309,7 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
 
     Rect printed;
     if (area) {
-        object.matrix.transformRect(*area, &printed);
+        matrixFromAfar(object).transformRect(*area, &printed);
     } else {
         printed = clip && isWholeMovie(*clip) ? clip->movie->frameRect : pageOf(object);
     }

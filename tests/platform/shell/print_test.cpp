@@ -1356,6 +1356,34 @@ function add(clip, x, y, width, height) {
     }
 }
 
+TEST_F(Print, WhatIsInSpaceLiesWholeOnItsPageAndFlat) {
+    host::answer(0, {});
+    open(R"(#movie 10 200x200 20
+function card() {
+  var made = addChild(new Sprite());
+  for each (var x in [0, 120]) { made.graphics.beginFill(x ? 0xC0 : 0xC00000); made.graphics.drawRect(x, x, 60, 40); }
+  made.x = 70; made.y = 30;
+  return made;
+}
+var narrow = card(), turned = card(), job = new PrintJob();
+narrow.scaleX = 0.5;
+turned.rotationY = 60;
+job.start();
+for each (var each in [narrow, turned]) {
+  job.addPage(each);
+  job.addPage(each, new zindo.geom.Rectangle(0, 0, 180, 160));
+}
+job.send();
+)",
+         odc::Language::kOd3);
+    const std::vector<std::string> documents = host::printed();
+    ASSERT_EQ(documents.size(), 1u) << traces.take();
+    const std::vector<Picture> pages = rendered(documents[0], 3);
+    ASSERT_EQ(pages.size(), 4u);
+    for (size_t page = 1; page < pages.size(); ++page)
+        EXPECT_LE(difference(pages[page], pages[0]), 20) << page;
+}
+
 TEST_F(Print, APageShowsTheVariablesThatItsScriptHasJustSet) {
     host::answer(0, {});
     open(R"(#movie 8 200x200 20

@@ -8,12 +8,12 @@
 #include <utility>
 #include <vector>
 
-#include "bitmap/cache/cache_3d_state.h"
 #include "bitmap/filters/filter.h"
 #include "bitmap/filters/filter_list.h"
 #include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/stage_space.h"
 #include "display/tree_walk.h"
 #include "foundation/numbers.h"
 #include "foundation/platform_path.h"
@@ -52,8 +52,7 @@ class LaidFlat {
             Saved& saved = saved_.back();
             saved.uses = cache->state.uses;
             if (object->has3DTransform()) {
-                const float* m = Cache3DState::of(*object).matrix.m;
-                object->matrix.set(m[0], m[1], m[4], m[5], m[12], m[13], true);
+                object->matrix = matrixFromAfar(*object);
                 saved.place = std::move(cache->place);
                 cache->state.setUse(BitmapCache::kInSpace, false);
             }
