@@ -176,7 +176,9 @@ void PlayerToplevel::registerClassAlias(String* alias, ClassClosure* type) {
 
 ClassClosure* PlayerToplevel::findClassForAlias(String* alias) {
     const Atom found = state<ClassAliases>().classes->get(core().internString(alias)->atom());
-    return found.isObject() ? static_cast<ClassClosure*>(found.object()) : nullptr;
+    return found.isObject() && isOpenToCaller(*found.object()->vtable)
+               ? static_cast<ClassClosure*>(found.object())
+               : nullptr;
 }
 
 ClassClosure* PlayerToplevel::getClassForAlias(String* alias) {

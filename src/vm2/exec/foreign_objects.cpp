@@ -30,9 +30,14 @@ ScriptObject* libraryPrototype(const Toplevel& toplevel, const Traits* instances
 
 }  // namespace
 
+// A movie's functions and classes inherit from the library's prototypes at once. They may be open, and the
+// movies that share their library closed.
 ScriptObject* foreignDelegate(const ScriptObject& object, const Toplevel& reader) {
-    if (!object.delegate || !mayScript || mayScript(object)) return object.delegate;
-    return libraryPrototype(reader, object.traits());
+    if (!object.delegate || !mayScript) return object.delegate;
+    const Toplevel& library = *object.vtable->toplevel;
+    const bool isOpen = mayScript(object) && (!object.vtable->poolEnv->codeContext || mayScript(library) ||
+                                              object.delegate != libraryPrototype(library, object.traits()));
+    return isOpen ? object.delegate.get() : libraryPrototype(reader, object.traits());
 }
 
 ScriptObject* visibleDelegate(const ScriptObject& object) {

@@ -85,6 +85,36 @@ TEST_F(ClassLibraries, OfAPageStayClosedToGuestsWhoHaveAnOpenMovieOfItsSite) {
               "page's [object Secret]\n");
 }
 
+TEST_F(ClassLibraries, OfAPageStayClosedBehindWhatItsOpenMovieShows) {
+    serve("a/open.zmv", od3(R"(
+        Security.allowDomain("*");
+        public var bytes:ByteArray = new ByteArray(), timer:Timer = new Timer(1, 1), work:Function = function():void {};
+        addEventListener("enterFrame", function(e:Event):void { stage.focus = addChild(new Sprite()).parent as InteractiveObject; });)"));
+    serve("b/guest.zmv", od3(R"(
+        package { public class Message { public var command:String = "runs"; } }
+        registerClassAlias("command", Message);
+        addEventListener("enterFrame", function(e:Event):void {
+            if (!stage.focus) return;
+            removeEventListener("enterFrame", arguments.callee);
+            var found:Object = stage.focus;
+            trace(found.work.mark, found.constructor.mark);
+            var message:ByteArray = new ByteArray();
+            message.writeObject(new Message());
+            found.bytes.writeBytes(message);
+            found.bytes.position = 0;
+            found.timer.addEventListener("timer", found.bytes.readObject.call);
+            found.timer.start();
+        });)"));
+    EXPECT_EQ(playOd3(R"(
+        package { public class Command { public function set command(value:String):void { trace(value); } } }
+        registerClassAlias("command", Command);
+        for each (var type:Class in [Function, Class]) type.prototype.mark = "page's";
+        load("open.zmv", function(loader:Loader):void {});
+        load("$b/guest.zmv", function(loader:Loader):void {});
+        steps.push(function():void { setTimeout(next, 500); });)"),
+              "undefined undefined\n");
+}
+
 TEST_F(ClassLibraries, AreSharedByMoviesOfASiteThatLoadEachOther) {
     const std::string part = od3(R"(
         import zindo.utils.*;
