@@ -54,8 +54,11 @@ void Player::keyDown(const KeyEvent& event) {
     if (!movieHears && !storage_calls::panelTakesInput(*this)) return storage_calls::putOffPanel(*this);
     devices.lastKeyEvent = event;
     const DisplayObject* const focus = input.focus.object;
-    const bool isTyped = focus && focus->timeline && !text_calls::isLabel(focus);
-    input.lastKeyContext = isTyped ? focus->timeline->movie->securityContext.get() : nullptr;
+    input.lastKeyContext = focus && focus->timeline ? focus->timeline->movie->securityContext : nullptr;
+    if (text_calls::isLabel(focus)) {  // a guest's keeps none from the page
+        const QuietCheck quiet(*this);
+        if (!mayHearKeys(*this, securityContextOfRoot())) input.lastKeyContext = nullptr;
+    }
     input.focus.inKeyEvent = true;
     input.focus.changedInKeyEvent = false;
     bool hasCode = false;  // a button's or clip's, for this key

@@ -127,6 +127,12 @@ TEST_F(Hearing, OnlyWhereTheUserCanTypeAGuestKeepsKeysFromThePage) {
         serve("a/main.zmv", movie(oldPage));
         playUrl("$a/main.zmv");
         EXPECT_EQ(typed(), kind == "input" ? "page 0\n" : "page 120\n") << kind;
+        // A page may draw a field of its own.
+        serve("b/old.zmv",
+              movie("Key.addListener({onKeyDown: function() { trace('guest ' + Key.getCode()); }});"));
+        serve("a/main.zmv", movie(oldPage + "createTextField('field', 2, 0, 0, 50, 50);" + field));
+        playUrl("$a/main.zmv");
+        EXPECT_EQ(typed(), "page 120\nguest 0\n") << kind;
     }
 }
 
