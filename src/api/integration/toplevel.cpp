@@ -103,6 +103,9 @@ bool isOpenToCaller(const VTable& type) {
 PlayerToplevel* PlayerToplevel::start(PlayerVmCore& core, MovieThread* firstMovie) {
     mayScript = [](const ScriptObject& object) { return isOpenToCaller(*object.vtable); };
     areOfOneSite = haveOneSite;
+    toplevelOfMovie = [](const CodeContext& movie) -> const Toplevel& {
+        return static_cast<const PlayerCodeContext&>(movie).toplevel();
+    };
     ConstantPool& library = core.playerPool(*firstMovie);
     auto* libraryEnv = gcNew<DomainEnv>(core.gc, 0, library.domain.get(), nullptr);
     PlayerToplevel& toplevel = of(*startToplevel(core, *libraryEnv));

@@ -28,6 +28,13 @@ ScriptObject* libraryPrototype(const Toplevel& toplevel, const Traits* instances
     return toplevel.objectPrototype();
 }
 
+// For whose code or movie the frame works. Null: for nobody's.
+const Toplevel* toplevelFor(const CallStackNode* running) {
+    if (!running || running->env) return running ? running->env->vtable->toplevel.get() : nullptr;
+    const CodeContext* const movie = static_cast<const PseudoFrame*>(running)->context;
+    return movie && toplevelOfMovie ? &toplevelOfMovie(*movie) : nullptr;
+}
+
 }  // namespace
 
 // A movie's functions and classes inherit from the library's prototypes at once. They may be open, and the
@@ -41,11 +48,10 @@ ScriptObject* foreignDelegate(const ScriptObject& object, const Toplevel& reader
 }
 
 ScriptObject* visibleDelegate(const ScriptObject& object) {
-    if (!object.delegate) return nullptr;
-    const CallStackNode* running = object.core().callStack;
-    const MethodEnv* reader = running ? running->env : nullptr;
-    return reader && !reader->method->is(MethodInfo::kNative) ? delegateFor(object, reader->toplevel())
-                                                              : object.delegate.get();
+    const CallStackNode* const running = object.core().callStack;
+    const bool seesAll = running && running->env && running->env->method->is(MethodInfo::kNative);
+    const Toplevel* const reader = seesAll ? nullptr : toplevelFor(running);
+    return reader ? delegateFor(object, *reader) : object.delegate.get();
 }
 
 ScriptObject* prototypeFor(const ClassClosure& type, const Toplevel& reader) {
@@ -54,9 +60,7 @@ ScriptObject* prototypeFor(const ClassClosure& type, const Toplevel& reader) {
 }
 
 Atom foreignReceiverOf(const MethodEnv& function, const ScriptObject& given) {
-    const CallStackNode* const running = function.core->callStack;
-    const bool isCalledAtHome =
-        running && running->env && running->env->vtable->toplevel == function.vtable->toplevel;
+    const bool isCalledAtHome = toplevelFor(function.core->callStack) == function.vtable->toplevel;
     return isCalledAtHome || isOpenTo(function, given) ? given.atom() : function.scope->globalObject();
 }
 

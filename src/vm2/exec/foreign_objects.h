@@ -26,6 +26,10 @@ inline ScriptObject* delegateFor(const ScriptObject& object, const Toplevel& rea
 ScriptObject* visibleDelegate(const ScriptObject& object);  // to the running code; natives see all
 ScriptObject* prototypeFor(const ClassClosure& type, const Toplevel& reader);
 
+// The player's own work for a movie finds what that does: others choose which methods of a client it calls.
+// Null where there are no movies.
+inline const Toplevel& (*toplevelOfMovie)(const CodeContext& movie) = nullptr;
+
 // May the function's movie use what belongs to the other object's? Null where there is one class library
 // only.
 inline bool (*isOpenTo)(const MethodEnv& function, const ScriptObject& object) = nullptr;

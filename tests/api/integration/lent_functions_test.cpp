@@ -265,11 +265,13 @@ TEST_F(LentFunctions, KnowNoClassesOfThePageWhoseObjectIsTheClient) {
         own.client = found;
         own.addEventListener("asyncError", function(e:AsyncErrorEvent):void { trace(e.error.errorID); });
         own.connect("_guest");
-        for each (var name:String in ["Own", "Kept"]) own.send("_guest", "find", name);)"));
+        for each (var name:String in ["Own", "Kept"]) own.send("_guest", "find", name);
+        own.send("_guest", "helper");)"));
     EXPECT_EQ(playOd3(R"(
         package { public class Kept { trace("taken"); } }
+        Array.prototype.helper = function():void { trace("called"); };
         load("$b/guest.zmv", function(loader:Loader):void { steps.push(function():void { setTimeout(next, 200); }); });)"),
-              "2131\n2131\n");
+              "2131\n2131\n1006\n");
 }
 
 TEST_F(LentFunctions, EndTheTimersThatTheyHaveBegun) {
