@@ -72,6 +72,7 @@ class DisplayObject : public GCFinalizable {
         kIsMask = 0x200,  // of the object in maskLink
         kPlacedByScript = 0x400,
         kChildrenChanged = 0x800,  // childIndex must be rebuilt before it is read
+        kScrollsAsMap = 0x1000,    // kept pictures in it are painted as parts of one
         kButtonStateShift = 13,    // bits 13 to 15: what a button shows
         kReorderMark = 0x10000,
         kRepaintCacheArea = 0x40000,

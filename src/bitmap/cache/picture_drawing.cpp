@@ -376,31 +376,55 @@ bool CachedPicture::isAlwaysCopied() const {
 // Whether the clip around the picture scrolls as a map does: with many boxes, and nothing else. These are
 // copied up to the nearest pixel border, all of them, as beside what ends between two pixels that leaves
 // lines. A few panels slide more smoothly as fills.
+//
+// What is painted later, part by part, must go on in the same way. So a map begins when all of it is painted,
+// and when it ends the window is painted anew.
 bool CachedPicture::isInMap(const DisplayObject& object, RenderPass& pass) const {
-    if (!sides_.areAllStraight() || !object.parent) return false;
-    if (std::exchange(pass.lastClip, object.parent) == object.parent) return pass.isLastClipMap;
+    DisplayObject* const clip = object.parent;
+    RenderContext& window = *displayList->renderContext;
+    if (!clip || pass.raster.target() != window.surface) return false;
+    const bool wasMap = clip->hasFlag(DisplayObject::kScrollsAsMap);
+    if (std::exchange(pass.lastClip, clip) == clip) return wasMap;
+
     constexpr int64_t kMuch = 1 << 17;  // pixels
     constexpr int kMany = 32;
-    const RasterTarget& target = *pass.raster.target();
+    const auto size = [](const Rect& area) { return int64_t{area.width()} * area.height(); };
+    const auto isPainted = [&](const Rect& area) {  // in this update
+        int64_t left = size(area);
+        for (int i = 0; i < window.dirty.count; ++i) {
+            Rect part = inPixels(window.dirty.rects[i]);
+            part.intersect(area, &part);
+            left -= size(part);
+        }
+        return left <= 0;
+    };
     int64_t pixels = 0;
-    int boxes = 0;
-    bool hasMoved = false;
+    int boxes = 0, moved = 0;
+    bool isAllPainted = true;
     const auto isBox = [&](DisplayObject& child) {
         if (!child.isRenderedThroughCache() || child.ext->blendMode >= kBlendLayer || child.ext->clipDepth)
             return false;
         CachedPicture& picture = of(child);
         Rect seen;
-        picture.inPixels(picture.shownArea).intersect({0, target.width(), 0, target.height()}, &seen);
+        picture.inPixels(picture.shownArea)
+            .intersect({0, window.surface->width(), 0, window.surface->height()}, &seen);
         if (seen.isEmpty()) return true;
+        isAllPainted = isAllPainted && isPainted(seen);
+        if (!isAllPainted && !wasMap) return false;
         picture.redrawSurface(child);
-        hasMoved |= picture.hasMovedSinceDrawn();
-        pixels += int64_t{seen.width()} * seen.height();
+        moved += picture.hasMovedSinceDrawn();
+        pixels += size(seen);
         ++boxes;
         return picture.sides_.areAllStraight();
     };
-    DisplayObject* child = object.parent->firstChild;
-    while (child && (!child->hasFlag(DisplayObject::kVisible) || isBox(*child))) child = child->nextSibling;
-    return pass.isLastClipMap = !child && hasMoved && boxes >= kMany && pixels >= kMuch;
+    bool isMap = true;
+    for (DisplayObject* child = clip->firstChild; child && (isMap || wasMap); child = child->nextSibling)
+        if (child->hasFlag(DisplayObject::kVisible)) isMap = isBox(*child) && isMap;
+    isMap = isMap && moved * 2 > boxes && boxes >= kMany && pixels >= kMuch;
+    if (isMap == wasMap) return isMap;
+    if (!isAllPainted) window.addDirty(window.bounds, false);
+    clip->flags ^= DisplayObject::kScrollsAsMap;
+    return isMap;
 }
 
 StraightSides::Place CachedPicture::placeOfBox() const {

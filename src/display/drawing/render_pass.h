@@ -67,7 +67,6 @@ class RenderPass {
 
     Raster& raster;
     const DisplayObject* lastClip = nullptr;  // that kept pictures have asked about
-    bool isLastClipMap = false;
 
   private:
     void renderLayer(DisplayObject& object, DrawContext& context, const Scale9Grid* grid,

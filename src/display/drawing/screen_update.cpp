@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cassert>
 
 #include "display/display_list.h"
@@ -99,18 +100,21 @@ void DisplayList::updateScreen() {
     flushTreeChanges();
     RenderContext& context = *renderContext;
     RasterTarget* surface = context.surface;
+    const auto paint = [&](Rect pixels) {
+        if (pixels.isEmpty() || player->playback.renderAborted) return;
+        raster->scaleRectToPixels(&pixels);
+        if (updateRegion.count == DirtyRegion::kMaxRects) updateRegion.mergeCheapest(true);
+        updateRegion.append(pixels);
+        if (pixels.xmin >= pixels.xmax || pixels.ymin >= pixels.ymax || !surface->lock()) return;
+        renderFrame(pixels);
+        surface->unlock();
+    };
     if (surface && context.dirty.count > 0) {
         context.dirty.normalize();
-        for (int i = 0; i < context.dirty.count && !player->playback.renderAborted; ++i) {
-            Rect pixels = context.dirty.rects[i];
-            if (pixels.isEmpty()) continue;
-            raster->scaleRectToPixels(&pixels);
-            if (updateRegion.count == DirtyRegion::kMaxRects) updateRegion.mergeCheapest(true);
-            updateRegion.append(pixels);
-            if (pixels.xmin >= pixels.xmax || pixels.ymin >= pixels.ymax || !surface->lock()) continue;
-            renderFrame(pixels);
-            surface->unlock();
-        }
+        const DirtyRegion marked = context.dirty;
+        context.dirtyBounds.setEmpty();
+        std::for_each(marked.rects, marked.rects + marked.count, paint);
+        paint(context.dirtyBounds);  // which the passes have marked
     }
     context.clearDirty();
 }

@@ -644,6 +644,33 @@ function move() { map._x -= 0.35; map._y -= 0.2; }
     }
 }
 
+// What moves in it alone, or comes into it, leaves all around as it was painted.
+TEST_F(CacheTest, PartsOfALargeMapArePaintedAsAllOfItInAScaledWindow) {
+    play(R"(
+map = createEmptyMovieClip("map", 1);
+for (n = 0; n < 120; n++) {
+    c = map.createEmptyMovieClip("c" + n, n);
+    c._x = n % 12 * 8; c._y = int(n / 12) * 7;
+    c.beginFill(n % 2 ? 0xFF : 0xFFFF00); c.lineTo(8, 0); c.lineTo(8, 7); c.lineTo(0, 7); c.endFill();
+    c.cacheAsBitmap = true;
+}
+function movePiece() { map.c45._x += 0.35; }
+function scroll() { map._x -= 0.35; map._y -= 0.2; }
+function bringBall() { map.attachMovie("Blob", "ball", 200, {_x: 30, _y: 20}); }
+)");
+    player->resize(523, 392);
+    paint();
+    for (const std::string act : {"movePiece", "scroll", "movePiece", "bringBall", "movePiece", "scroll"}) {
+        call(act);
+        const std::vector<uint32_t> got = pixels();
+        player->displayList.resetSurfaceBounds();
+        paint();
+        const std::vector<uint32_t> wanted = pixels();
+        const size_t i = std::ranges::mismatch(got, wanted).in1 - got.begin();
+        EXPECT_EQ(i, got.size()) << act << ", at " << i % 523 << "," << i / 523;
+    }
+}
+
 TEST_F(CacheTest, APanelStaysAsWideWhileItSlidesInAScaledWindow) {
     for (const int width : {64, 88, 110, 137}) {
         play(R"(
