@@ -9,7 +9,6 @@
 #include "security/quiet_check.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
-#include "vm1/clip_methods.h"
 #include "vm1/guest_movies.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/ork1_machine.h"
@@ -75,17 +74,6 @@ bool Ork1Machine::mayPlace(const DisplayObject& object) {
 
 bool Ork1Machine::mayReplace(const DisplayObject& object) {
     return !mayAccess || mayWorkFor(*object.timeline) || mayPlace(object);
-}
-
-bool findOwnClipMethod(Ork1Machine& machine, Ork1Atom name, Ork1Atom* function) {
-    Ork1Atom value = machine.objectAtom(machine.getGlobalObject(true));
-    for (Ork1Atom step : {machine.names.movieClipClass.get(), machine.names.prototype.get(), name}) {
-        if (!value.isObject() || !machine.getMemberOrVariable(value.object(), step, &value)) return false;
-        value = value.plain();
-    }
-    const SecurityContext* maker = value.isObject() ? value.object()->securityContext.get() : nullptr;
-    if (maker && maker->isClone) *function = value;
-    return maker && maker->isClone;
 }
 
 bool Ork1Machine::findMethodAcrossDomains(Ork1Object* object, Ork1Atom name, Ork1Atom* function,

@@ -138,4 +138,28 @@ TEST_F(Sections, GiveTheirPageWhatTheyHaveMadeOfItsListsAndTrees) {
     }
 }
 
+// Whoever may read both figures gets an answer, whichever site's he asks.
+TEST_F(Sections, AndTheirPageCalculateWithFiguresOfBothWhereOneHasLetTheOtherIn) {
+    const std::string figures = R"(
+        var point = new zindo.geom.Point(3, 4), rect = new zindo.geom.Rectangle(0, 0, 10, 20),
+            matrix = new zindo.geom.Matrix(2, 0, 0, 2, 5, 5);
+        function tell(other) {
+            trace([other.point.add(point).x, other.rect.intersection(rect).width, other.rect.union(rect).height,
+                   other.rect.containsPoint(point), other.matrix.transformPoint(point).x]);
+            other.matrix.concat(matrix);
+            trace(other.matrix.a);
+            next();
+        })";
+    const std::string wanted = "6,10,20,true,11\n4\n";
+    const std::string load =
+        "then(function() { createEmptyMovieClip('section', 1).loadMovie('$b/section.zmv'); ";
+    serve("b/section.zmv", movie(figures + "System.security.allowDomain('a.localhost');", 8));
+    EXPECT_EQ(play(figures + load + R"(
+        onEnterFrame = function() { if (section.matrix) { delete onEnterFrame; tell(section); } }; });)",
+                   8),
+              wanted);
+    serve("b/section.zmv", movie(figures + "tell(_parent);", 8));
+    EXPECT_EQ(play(figures + "System.security.allowDomain('b.localhost');" + load + "});", 8), wanted);
+}
+
 }  // namespace

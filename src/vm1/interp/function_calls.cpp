@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <span>
 
 #include "display/action_queue.h"
 #include "display/display_list.h"
@@ -17,11 +18,11 @@
 #include "vm1/author_text.h"
 #include "vm1/builtins/library.h"
 #include "vm1/builtins/native_call.h"
-#include "vm1/clip_methods.h"
 #include "vm1/code_place.h"
 #include "vm1/guest_movies.h"
 #include "vm1/interp/method_holder.h"
 #include "vm1/interp/plain_members.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/requester.h"
 
@@ -85,18 +86,41 @@ void noteInstance(Ork1Function& constructor, Ork1Atom instance) {
     if (instance.isObject()) constructor.instanceMembers = uint8_t(std::min(instance.object()->count, kMost));
 }
 
+// A script that the caller's own class library has there. Null: a movie has put something else there.
+const Ork1Function* ownLibraryMethod(Ork1Machine& machine, std::span<const char* const> type, Ork1Atom name) {
+    Ork1Atom value = machine.objectAtom(machine.getGlobalObject(true));
+    const auto follow = [&](Ork1Atom step) {
+        if (!value.isObject() || !machine.getMemberOrVariable(value.object(), step, &value)) return false;
+        value = value.plain();
+        return value.isObject();
+    };
+    const auto followText = [&](const char* step) { return follow(machine.makeName(step)); };
+    if (!std::ranges::all_of(type, followText) || !follow(machine.names.prototype) || !follow(name))
+        return nullptr;
+    const Ork1Object& found = *value.object();
+    const bool isScript = found.isFunction() && !found.ext->native;
+    const bool isLibrarys = found.securityContext && found.securityContext->isClone;
+    return isScript && isLibrarys ? static_cast<const Ork1Function*>(&found) : nullptr;
+}
+
 // By the name that the class library has given it: nobody else can have chosen what it does. The methods of
-// clips that are written in script only hand on what they are given.
+// clips that are written in script only hand on what they are given, and those of "zindo.geom" calculate.
 bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork1Object& function) {
+    constexpr const char* kClip[] = {"MovieClip"};
+    constexpr const char* kGeometry[][3] = {
+        {"zindo", "geom", "Point"}, {"zindo", "geom", "Rectangle"}, {"zindo", "geom", "Matrix"}};
     if (!call.name.isNonEmptyName()) return false;
     if (function.ext->native)
         return function.functionName.get().isNonEmptyName() &&
                machine.isSameName(call.name.text(), function.functionName);
-    const auto bodyOf = [](const Ork1Object& each) { return static_cast<const Ork1Function&>(each).body; };
-    Ork1Atom own;
-    return function.isFunction() && call.thisObject && call.thisObject->getDisplayObject() &&
-           findOwnClipMethod(machine, call.name, &own) && own.object()->isFunction() &&
-           !own.object()->ext->native && bodyOf(*own.object()) == bodyOf(function);
+    if (!function.isFunction() || !call.thisObject) return false;
+    const auto isFrom = [&](std::span<const char* const> type) {
+        const Ork1Function* const own = ownLibraryMethod(machine, type, call.name);
+        return own && own->body == static_cast<const Ork1Function&>(function).body;
+    };
+    return call.thisObject->getDisplayObject()
+               ? isFrom(kClip)
+               : isOfOtherSite(function) && std::ranges::any_of(kGeometry, isFrom);
 }
 
 // Any other function of the class library, and natives that movies have made: a guest may have put them in
