@@ -147,10 +147,11 @@ TEST_F(Sections, AndTheirPageCalculateWithFiguresOfBothWhereOneHasLetTheOtherIn)
             trace([other.point.add(point).x, other.rect.intersection(rect).width, other.rect.union(rect).height,
                    other.rect.containsPoint(point), other.matrix.transformPoint(point).x]);
             other.matrix.concat(matrix);
-            trace(other.matrix.a);
+            other.rect.bottomRight = point;
+            trace([other.matrix.a, other.rect.width]);
             next();
         })";
-    const std::string wanted = "6,10,20,true,11\n4\n";
+    const std::string wanted = "6,10,20,true,11\n4,3\n";
     const std::string load =
         "then(function() { createEmptyMovieClip('section', 1).loadMovie('$b/section.zmv'); ";
     serve("b/section.zmv", movie(figures + "System.security.allowDomain('a.localhost');", 8));

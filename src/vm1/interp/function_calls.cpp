@@ -86,21 +86,23 @@ void noteInstance(Ork1Function& constructor, Ork1Atom instance) {
     if (instance.isObject()) constructor.instanceMembers = uint8_t(std::min(instance.object()->count, kMost));
 }
 
-// A script that the caller's own class library has there. Null: a movie has put something else there.
-const Ork1Function* ownLibraryMethod(Ork1Machine& machine, std::span<const char* const> type, Ork1Atom name) {
+// Whether the caller's own class library has the script there, as a method or for a property.
+bool hasOwnLibrary(Ork1Machine& machine, std::span<const char* const> type, Ork1Atom name,
+                   const Ork1Function& script) {
     Ork1Atom value = machine.objectAtom(machine.getGlobalObject(true));
-    const auto follow = [&](Ork1Atom step) {
-        if (!value.isObject() || !machine.getMemberOrVariable(value.object(), step, &value)) return false;
-        value = value.plain();
-        return value.isObject();
+    const auto follow = [&](const char* step) {
+        return value.isObject() && machine.getMemberByName(value.object(), step, &value) &&
+               (value = value.plain()).isObject();
     };
-    const auto followText = [&](const char* step) { return follow(machine.makeName(step)); };
-    if (!std::ranges::all_of(type, followText) || !follow(machine.names.prototype) || !follow(name))
-        return nullptr;
-    const Ork1Object& found = *value.object();
-    const bool isScript = found.isFunction() && !found.ext->native;
-    const bool isLibrarys = found.securityContext && found.securityContext->isClone;
-    return isScript && isLibrarys ? static_cast<const Ork1Function*>(&found) : nullptr;
+    if (!std::ranges::all_of(type, follow) || !follow("prototype")) return false;
+    const Ork1Property* const record = value.object()->findProperty(name);
+    const auto is = [&](Ork1Atom each) {
+        return each.isObject() && each.object()->isFunction() && !each.object()->ext->native &&
+               static_cast<const Ork1Function*>(each.object())->body == script.body;
+    };
+    const bool hasHooks = record && record->attributes() & kHasHooks;
+    const Ork1PropertyHooks* const hooks = hasHooks ? value.object()->findHooks(record->nameAtom()) : nullptr;
+    return record && (is(record->value) || (hooks && (is(hooks->getter) || is(hooks->setter))));
 }
 
 // By the name that the class library has given it: nobody else can have chosen what it does. The methods of
@@ -115,8 +117,7 @@ bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork
                machine.isSameName(call.name.text(), function.functionName);
     if (!function.isFunction() || !call.thisObject) return false;
     const auto isFrom = [&](std::span<const char* const> type) {
-        const Ork1Function* const own = ownLibraryMethod(machine, type, call.name);
-        return own && own->body == static_cast<const Ork1Function&>(function).body;
+        return hasOwnLibrary(machine, type, call.name, static_cast<const Ork1Function&>(function));
     };
     return call.thisObject->getDisplayObject()
                ? isFrom(kClip)
