@@ -1353,17 +1353,24 @@ TEST_F(HandedOn, WhatAPageSendsByAGuestsConnectionHoldsNothingThatIsClosedToTheG
         System.security.allowDomain("a.localhost");
         var box = {own: "own"}, mouth = new LocalConnection(), ear = new LocalConnection();
         ear.hear = function(box, text) { trace([box.own, box.held.word, text]); };
-        ear.connect("ear");)";
+        ear.connect("ear");
+        var form = new LoadVars();
+        function take(pages) { form.__proto__ = pages; })";
     for (const int version : {7, 8}) {
         EXPECT_EQ(playWithGuest(R"(
             var held = {word: "secret"};
             later(function() {
                 guest.box.held = held;
                 guest.mouth.send("b.localhost:ear", "hear", guest.box, "text");
+                var pages = new LoadVars();
+                pages.contentType = "secret";
+                guest.take(pages);
+                guest.form.send("$b/report");
             });
             later(function() {}); later(function() {}); later(function() {});)",
                                 version, guest, 8),
                   "own,undefined,text\n");
+        EXPECT_EQ(requestsFor("b/report").back().find("secret"), std::string::npos);
     }
 }
 

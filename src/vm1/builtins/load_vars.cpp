@@ -9,6 +9,7 @@
 #include "net/io/request_headers.h"
 #include "player/core/script_run.h"
 #include "player/core/url_request.h"
+#include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/code_place.h"
 #include "vm1/load_targets.h"
@@ -71,6 +72,7 @@ bool addContent(Ork1NativeCall& call, UrlRequest& request) {
     }
     if (!call.thisValue.plain().isObject()) return false;
     request.setPostData(content);
+    const ExactRights together(call.player, call.asker());
     request.headers.assign(headerText(machine, call.thisValue.plain().object()).c_str());
     return true;
 }

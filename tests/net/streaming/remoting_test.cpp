@@ -105,6 +105,20 @@ TEST_F(RemotingTest, tellsWhatIsWrongWithAReply) {
     }
 }
 
+// By the connection of a guest, to which the page is closed.
+TEST_F(RemotingTest, answersWhoeverHasAsked) {
+    serve("b/gateway", packet({}, {{"/1/onResult", Values("answer")}}));
+    serve("b/guest.zmv", movie(R"(
+        System.security.allowDomain("a.localhost");
+        var nc = new NetConnection();
+        nc.connect("$b/gateway");)"));
+    EXPECT_EQ(play(R"(
+        createEmptyMovieClip("guest", 1).loadMovie("$b/guest.zmv");
+        then(function() { var wait = setInterval(function() { if (guest.nc) { clearInterval(wait); next(); } }, 20); });
+        then(function() { guest.nc.call("ask", {onResult: function(text) { trace(text); next(); }}); });)"),
+              "answer\n");
+}
+
 // Most gateways do not, some do.
 TEST_F(RemotingTest, inAmf0NothingDependsOnWhetherDatesHaveNumbers) {
     AmfDataWriter reply;  // {when: new Date(5), from: {name: "x"}, to: the same}

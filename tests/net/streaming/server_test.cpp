@@ -88,6 +88,35 @@ std::vector<MediaMessage> messagesOf(const std::string& film) {
     return messages;
 }
 
+// The guest has been handed it by the page, which has let nobody in. What the page itself asks for it hears.
+TEST_F(ServerTest, aGuestsServerAnswersNoObjectOfThePage) {
+    rtmp.on["ask"] = [this](const auto&, double number) {
+        rtmp.sendCommand(Values(number == 2 ? "_error" : "_result", number, nullptr, "answer"));
+    };
+    serve("b/guest.zmv", movie(R"(
+        System.security.allowDomain("a.localhost");
+        var nc = new NetConnection();
+        function take(order) {
+            nc.call("ask", order);
+            nc.call("ask", order);
+            new NetStream(nc).call("ask", order);
+        })"));
+    EXPECT_EQ(play(R"(
+        function hearer(name) {
+            return {onResult: function(text) { trace(name + " " + text); next(); }, onStatus: function(text) { trace(name + " " + text); }};
+        }
+        createEmptyMovieClip("guest", 1).loadMovie("$b/guest.zmv");
+        then(function() {
+            var wait = setInterval(function() {
+                if (guest.nc && !guest.nc.uri) guest.nc.connect(")" +
+                   uri() + R"(");
+                if (guest.nc.isConnected) { clearInterval(wait); next(); }
+            }, 20);
+        });
+        then(function() { guest.take(hearer("handed")); guest.nc.call("ask", hearer("own")); });)"),
+              "own answer\n");
+}
+
 TEST_F(ServerTest, playsRecordedAndLiveStreams) {
     const std::vector<MediaMessage> film = messagesOf(mediaFile("film.mp4"));
     rtmp.on["play"] = [&](const MediaMessage& message, double) {

@@ -138,9 +138,13 @@ NetConnection::Taken takeRemotingCall(Ork1Object& client, const NetConnection::R
         taken.byteCount = call.values.size() - reader.stream.remaining();
 
         Ork1Object* target = &client;
+        std::optional<HandlerScope> responders;
         if (!call.path.empty()) {
             target = machine.resolveTargetPath(&client, std::string(call.path).c_str());
-            if (!target && call.responder) target = &static_cast<Ork1Responder*>(call.responder)->object();
+            if (!target && call.responder) {
+                target = &static_cast<Ork1Responder*>(call.responder)->object();
+                responders.emplace(*target);
+            }
         }
         const std::string method(call.method);
         const bool isAnswer =
@@ -168,8 +172,9 @@ NetConnection::Taken takeRemotingCall(Ork1Object& client, const NetConnection::R
     return taken;
 }
 
-CallResponder* makeResponder(Player& player, Ork1Atom value) {
-    return value.isObject() ? gcNew<Ork1Responder>(player.gc, 0, *value.object()) : nullptr;
+CallResponder* makeResponder(Ork1NativeCall& call) {
+    Ork1Object* const object = call.openObject(call.argument(1));
+    return object ? gcNew<Ork1Responder>(call.player.gc, 0, *object) : nullptr;
 }
 
 // --- Values to send

@@ -83,7 +83,7 @@ void callServer(Ork1NativeCall& call) {
     if (!connection || !name || !call.argumentCount) return;
     const std::vector<uint8_t> arguments =
         connection->isRemoting() ? writeArgumentsAsArray(call, 2) : writeArguments(call, 2);
-    connection->call(name.get(), makeResponder(call.player, call.argument(1)), arguments);
+    connection->call(name.get(), makeResponder(call), arguments);
 }
 
 // Its name, whether the server must understand it, its value.

@@ -77,7 +77,7 @@ void command(Ork1NativeCall& call, NetStream& stream) {
     } else if (name == "seek") {
         stream.seek(machine.toNumber(argument));
     } else if (!name.empty()) {
-        stream.call(name, makeResponder(call.player, call.argument(1)), writeArguments(call, 2));
+        stream.call(name, makeResponder(call), writeArguments(call, 2));
     }
 }
 

@@ -19,8 +19,8 @@ void sendServerStatus(Ork1Object& object, std::span<const uint8_t> values);  // 
 std::optional<std::vector<uint8_t>> callMethodFromOutside(Ork1Object& object, const ClientCall& call);
 NetConnection::Taken takeRemotingCall(Ork1Object& client, const NetConnection::RemotingCall& call);
 
-// Null: the value is no object, and nobody waits.
-CallResponder* makeResponder(Player& player, Ork1Atom value);
+// For the second argument. Null: it is no object, or one that is closed to the caller, and nobody waits.
+CallResponder* makeResponder(Ork1NativeCall& call);
 
 // Those of a call from the argument `first` on, as AMF0.
 std::vector<uint8_t> writeArguments(Ork1NativeCall& call, uint32_t first);

@@ -65,8 +65,9 @@ void download(Ork1NativeCall& call) {
     call.result = Ork1Atom::boolean(false);
     const std::optional<Product> product = productOf(call, 1);
     SecurityContext* const root = call.player.securityContextOfRoot();
-    if (!product || !root || !call.argument(0).isObject()) return;
-    auto request = std::make_unique<Ork1ProductRequest>(*call.argument(0).object(), *root, *product);
+    Ork1Object* const target = call.openObject(call.argument(0));
+    if (!product || !root || !target) return;
+    auto request = std::make_unique<Ork1ProductRequest>(*target, *root, *product);
     if (const std::optional<std::string> text = textOf(call, 2)) request->setParameter(*text);
     if (const std::optional<std::string> path = textOf(call, 3); path && !request->setPath(*path)) return;
     call.result = Ork1Atom::boolean(ProductRequest::add(std::move(request)));
