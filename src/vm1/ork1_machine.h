@@ -156,7 +156,8 @@ class Ork1Machine final : public GCRootRegion {
         Ork1Object* function = nullptr;             // when the caller has found it already
         Ork1Atom thisText = Ork1Atom::undefined();  // with a native `function`: in the place of its wrapper
         bool runConstructEvent = false;
-        bool quiet = false;  // no message when there is no such function
+        bool quiet = false;    // no message when there is no such function
+        bool isEvent = false;  // the player looks for a handler
     };
     bool callFunction(const Call& call);
     void endCall(Ork1ActionContext& context);  // the current one, whose body has ended

@@ -1480,7 +1480,10 @@ TEST_F(HandedOn, AGuestReachesNoClosedListenerByABroadcasterThatIsOpenToHim) {
 TEST_F(HandedOn, AGuestTellsThePageNothingByABroadcasterOfAnOpenMovieOfItsSite) {
     serve("a/widget.zmv", movie(R"(
         System.security.allowDomain("b.localhost");
-        var events = {}, keys = Key, loader = new MovieClipLoader(), line = new LocalConnection(), form = new LoadVars();
+        var events = {}, keys = Key, loader = new MovieClipLoader(), line = new LocalConnection(), form = new LoadVars(),
+            gate = new NetConnection();
+        createTextField("entry", 1, 0, 0, 50, 20);
+        entry.type = "input";
         line.allowDomain = function() { return true; };
         line.connect("_widget");
         OdBroadcaster.initialize(events);
@@ -1489,6 +1492,8 @@ TEST_F(HandedOn, AGuestTellsThePageNothingByABroadcasterOfAnOpenMovieOfItsSite) 
     for (const int version : {6, 7, 8, 10}) {
         EXPECT_EQ(playWithGuest(R"(
             function pay(to) { trace("page runs for " + to); }
+            this["[object Object]"] = function() { pay("a status"); };
+            var length = 1, splice = function() { pay("an event"); };
             Key.addListener(this);
             later(function() {}); later(function() { guest.tell(); }); later(function() {}); later(function() { trace(guest.heard); });)",
                                 version, R"(
@@ -1514,6 +1519,13 @@ TEST_F(HandedOn, AGuestTellsThePageNothingByABroadcasterOfAnOpenMovieOfItsSite) 
                 new LocalConnection().send("_widget", "tell", "pay", "by the widget's connection");
                 widget.form.load("/word");
                 setTimeout(events, "broadcastMessage", 10, "pay", "5");
+                widget.gate._listeners = [_parent];
+                widget.gate.onStatus = events.broadcastMessage;
+                widget.gate.connect("$b/none");
+                widget.gate.call("ask");
+                widget._listeners = widget.entry._listeners = _parent;
+                widget.onEnterFrame = widget.entry.onSetFocus = events.removeListener;
+                Selection.setFocus(widget.entry);
             })",
                                 8),
                   "12345by the widget's connection\n")

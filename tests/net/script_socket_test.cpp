@@ -266,6 +266,26 @@ TEST_F(Sockets, NobodyNeedsToNameAnOpenOne) {
     }
 }
 
+// The messages are the page's own, though others may use its socket.
+TEST_F(Sockets, APageThatLetsEverybodyInGoesOnBesideAnAdvertisement) {
+    serve("b/ad.zmv", movie("var isThere = true;"));
+    server.set("127.0.0.1/next.xml", TestServer::response("<next/>"));
+    EXPECT_EQ(run(withSites(R"(#movie 8 100x100 50
+        System.security.allowDomain("*");
+        createEmptyMovieClip("ad", 1).loadMovie("$b/ad.zmv");
+        var s = new XMLSocket();
+        s.onConnect = function() { this.send("<m x='1'/>"); };
+        s.onClose = function() { trace("end"); };
+        s.onXML = function(message) {
+            trace(message.firstChild.attributes.x);
+            message.onLoad = function() { trace(this); s.send("bye"); };
+            if (message.firstChild.nodeName == "m") message.load("next.xml");
+        };
+        var wait = setInterval(function() { if (ad._url.substr(-6) == "ad.zmv") { clearInterval(wait); s.connect("127.0.0.1", PORT); } }, 20);
+        stop();)")),
+              "1\n<next />\nundefined\n");
+}
+
 // Its server would take him for that movie.
 TEST_F(Sockets, WhoIsLetInByAMovieConnectsWithHisOwnRights) {
     allow("b.localhost");

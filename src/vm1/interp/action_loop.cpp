@@ -290,6 +290,7 @@ class ActionRun {
         call.thisObject = clip.scriptObject;
         call.clip = &clip;
         call.name = name;
+        call.isEvent = true;
         machine_.callFunctionAndRun(call);
         machine_.operandStack.pop();
     }

@@ -124,15 +124,24 @@ bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork
                : isOfOtherSite(function) && std::ranges::any_of(kGeometry, isFrom);
 }
 
+// Such as the "onData" that an XMLSocket has from the beginning.
+bool isFromLibrary(Ork1Object* object, Ork1Atom name) {
+    for (uint32_t steps = 0; object && steps < Ork1Object::kMaxChain; ++steps, object = object->getProto())
+        if (object->findProperty(name)) return object->flags & Ork1Object::kBuiltIn;
+    return false;
+}
+
 // Any other function of the class library, and natives that movies have made: a guest may have put them in
 // the caller's way, and chooses what is below `this`. So they work for the caller, their own movie and that
-// of `this`, or of the object in which they were found.
+// of `this`, or of the object in which they were found. As handlers of events they work for all who may have
+// put them there.
 [[gnu::noinline]] void enterTogether(Ork1Machine& machine, const Ork1Machine::Call& call,
                                      const Ork1Object& function, Ork1Atom thisValue) {
     const bool isPlain = !call.thisObject && (thisValue.isObject() || thisValue.isClip());
     const Ork1Object* const holder = isPlain ? machine.toObject(&thisValue) : call.thisObject;
     askAlso(machine.player, function.securityContext);
     if (holder) askAlso(machine.player, holder->securityContext);
+    if (call.isEvent && !isFromLibrary(call.thisObject, call.name)) askWhoMayUse(*holder);
 }
 
 // What a chain of super objects stands for.
@@ -565,7 +574,11 @@ Ork1Atom Ork1Machine::callIfPresent(Ork1Object* object, Ork1Atom name, const Ork
 void Ork1Machine::callHandler(Ork1Object* object, const char* name,
                               std::initializer_list<Ork1Atom> arguments) {
     const HandlerScope scope(*object);
-    callIfPresent(object, makeName(name), arguments.begin(), uint32_t(arguments.size()));
+    Call call;
+    call.thisObject = object;
+    call.name = makeName(name);
+    call.quiet = call.isEvent = true;
+    callAndPop(call, arguments.begin(), uint32_t(arguments.size()));
 }
 
 Ork1Atom Ork1Machine::callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,

@@ -1,5 +1,7 @@
 #include "vm1/object/lent_classes.h"
 
+#include <utility>
+
 #include "player/core/player.h"
 #include "player/core/rights.h"
 #include "player/movie/movie_thread.h"
@@ -23,7 +25,9 @@ void askWhoMayUse(const Ork1Object& object) {
     const QuietCheck quiet(player);
     for (const MovieThread* movie : player.loadedMovies) {
         SecurityContext* const its = movie->securityContext;
-        if (!its->isTrusted() && its->canAccess(object.securityContext)) askAlso(player, its);
+        if (its->isTrusted() || !its->canAccess(object.securityContext)) continue;
+        SecurityContext* const own = std::exchange(player.rights.asker, its);
+        askAlso(player, own);  // so the classes are still its own
     }
 }
 

@@ -9,7 +9,6 @@
 #include "player/core/user_action.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
-#include "security/scoped_context.h"
 #include "text/classic/bound_variables.h"
 #include "text/classic/editing/selection.h"
 #include "text/classic/script_properties.h"
@@ -18,7 +17,6 @@
 #include "vm1/builtins/text/text_field_class.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
-#include "vm1/requester.h"
 
 // Selection: which object has the keyboard, and what is selected in it.
 namespace {
@@ -136,14 +134,6 @@ Ork1Object* scriptObjectOf(const DisplayObject* object) {
     return isSeen ? object->timeline->scriptObject.get() : nullptr;
 }
 
-void callHandler(Ork1Machine& machine, Ork1Object* object, const char* name, Ork1Atom other) {
-    if (!object) return;
-    const HandlerScope scope(*object);
-    Ork1Atom handler;
-    if (machine.getMemberByName(object, name, &handler) && handler.isObject())
-        machine.callObject(handler.object(), object, &other, 1);
-}
-
 }  // namespace
 
 void announceFocus(Player& player, DisplayObject* from, DisplayObject* to) {
@@ -151,8 +141,8 @@ void announceFocus(Player& player, DisplayObject* from, DisplayObject* to) {
     Ork1Object *const loser = scriptObjectOf(from), *const gainer = scriptObjectOf(to);
     const Ork1Atom both[] = {loser ? machine.objectAtom(loser) : Ork1Atom::null(),
                              gainer ? machine.objectAtom(gainer) : Ork1Atom::null()};
-    callHandler(machine, loser, "onKillFocus", both[1]);
-    callHandler(machine, gainer, "onSetFocus", both[0]);
+    if (loser) machine.callHandler(loser, "onKillFocus", {both[1]});
+    if (gainer) machine.callHandler(gainer, "onSetFocus", {both[0]});
     machine.broadcast("Selection", "onSetFocus", both, 2);
 }
 
