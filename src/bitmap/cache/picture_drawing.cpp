@@ -384,7 +384,10 @@ bool CachedPicture::isInMap(const DisplayObject& object, RenderPass& pass) const
     RenderContext& window = *displayList->renderContext;
     if (!clip || pass.raster.target() != window.surface) return false;
     const bool wasMap = clip->hasFlag(DisplayObject::kScrollsAsMap);
-    if (std::exchange(pass.lastClip, clip) == clip) return wasMap;
+    auto& asked = pass.askedClips;
+    while (!asked.empty() && !clip->isSelfOrDescendantOf(asked.back())) asked.pop_back();
+    if (!asked.empty() && asked.back() == clip) return wasMap;
+    asked.push_back(clip);
 
     constexpr int64_t kMuch = 1 << 17;  // pixels
     constexpr int kMany = 32;

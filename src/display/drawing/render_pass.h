@@ -66,7 +66,8 @@ class RenderPass {
     bool countMovedPicture(const Rect& pixels);
 
     Raster& raster;
-    const DisplayObject* lastClip = nullptr;  // that kept pictures have asked about
+    // That kept pictures have asked about, each in the one before it.
+    std::vector<const DisplayObject*> askedClips;
 
   private:
     void renderLayer(DisplayObject& object, DrawContext& context, const Scale9Grid* grid,
