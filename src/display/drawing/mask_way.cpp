@@ -69,6 +69,12 @@ bool isMaskedSoftly(const DisplayObject& object) {
     return mask && isPlainPicture(*mask) && isPlainPicture(object);
 }
 
+bool hasUnmaskedBackground(const DisplayObject& object) {
+    const uint32_t uses = object.isRenderedThroughCache() ? object.ext->bitmapCache->state.uses : 0;
+    return object.ext->maskLink && (uses & (BitmapCache::kCacheAsBitmap | BitmapCache::kFilters)) &&
+           (uses & BitmapCache::kOpaqueBackground);
+}
+
 bool MaskWay::isNeeded(const DisplayObject& mask, const DisplayObject& masked) {
     return isCutInItself(masked) || mask.has3DTransform() || planeAround(mask) != planeOfPicture(masked);
 }

@@ -22,6 +22,10 @@ Point pictureCorner(const DisplayObject& object);
 // Whether pixels of its mask cover an object, not the mask's outlines: both are to be plain pictures.
 bool isMaskedSoftly(const DisplayObject& object);
 
+// Whether the background of an object lies around what its mask lets through: a mask only cuts what is drawn
+// into a picture that has one.
+bool hasUnmaskedBackground(const DisplayObject& object);
+
 // From a mask to the surface where it cuts its object, as both are seen. As long as both lie in one plane a
 // matrix does it (DisplayObject::maskTransform); an object in space may have its mask in itself, or outside.
 class MaskWay {

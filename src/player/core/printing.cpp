@@ -117,6 +117,7 @@ Rect openPartOf(DisplayObject& object, const Matrix& outer, DisplayObject* space
     DisplayObject* const mask = object.ext->maskLink;
     if (!mask || object.hasFlag(DisplayObject::kIsMask) || isMaskedSoftly(object)) return part;
     if (scrollFrameOf(*mask, ScrollFrames::kNow)) return part;  // also what that hides lets through
+    if (hasUnmaskedBackground(object) && mask->isRenderedThroughCache()) return part;
     Rect open;
     includeBounds(*mask, space, true, &open, ScrollFrames::kNow);
     part.intersect(open, &part);

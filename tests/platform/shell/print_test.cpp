@@ -306,6 +306,23 @@ graphics.beginFill(0x008040);
 graphics.drawRect(150, 10, 40, 40);
 )",
          odc::Language::kOd3},
+        {"backgrounds of masked things, which are cut only where no picture is kept",
+         box + R"(for (var i = 0; i < 4; i++) {
+  var seen = box(0xC00000, 70, this), hole = box(0, 40, this);
+  seen.x = 20 + i % 2 * 100; seen.y = 20 + int(i / 2) * 100;
+  hole.x = seen.x + 20; hole.y = seen.y + 20;
+  seen.mask = hole;
+  seen.opaqueBackground = 0x0080FF;
+  seen.cacheAsBitmap = i > 0;
+  hole.cacheAsBitmap = i > 1;
+}
+seen.graphics.clear();  // the last one's background reaches further than what is in it
+box(0xC00000, 10, seen);
+with (box(0xC00000, 10, seen)) x = y = 40;
+seen.x = 150;
+seen.rotation = 45;
+)",
+         odc::Language::kOd3},
         {"mask layers with nothing in them, or only lines",
          "#clip empty\n#end\n#shape lines\nline 3 000000\nM 0 0 L 200 0\n#end\n#box b 80 80 0000C0\n"
          "#place empty e 1 clip=2\n#place b - 2 10 10\n#place lines - 3 clip=4\n#place b - 4 110 110\n"},
@@ -1338,6 +1355,10 @@ function add(clip, x, y, width, height) {
         {"a layer of lines, which covers nothing", od2 + "add(e, 10, 10, 150, 900);", odc::Language::kOd2},
         {"a layer above a background, which shows whole",
          od3 + "p.opaqueBackground = 0xC0FFC0; add(p, 10, -500, 150, 900);", odc::Language::kOd3},
+        {"one that leaves the background whole",
+         od3 + "f.mask = m; f.cacheAsBitmap = m.cacheAsBitmap = true; f.opaqueBackground = 0xC0FFC0;\n"
+               "add(f, 0, 0, 150, 900);",
+         odc::Language::kOd3},
         {"one of pixels, which does not count",
          od3 + "f.mask = m; f.cacheAsBitmap = m.cacheAsBitmap = true; add(f, 0, 0, 150, 900);",
          odc::Language::kOd3},

@@ -61,8 +61,8 @@ bool isBlended(const DisplayObject& object, const ColorTransform& colors) {
     const DisplayObject* const mask = object.ext->maskLink;
     const bool isMaskedInSpace = mask && MaskWay::isNeeded(*mask, object);
     return object.has3DTransform() || isMaskedInSpace || object.ext->blendMode > kBlendLayer ||
-           hasUse(object, BitmapCache::kFilters) || isMaskedSoftly(object) || colors.alphaMultiplier != 256 ||
-           colors.alphaOffset;
+           hasUse(object, BitmapCache::kFilters) || isMaskedSoftly(object) || hasUnmaskedBackground(object) ||
+           colors.alphaMultiplier != 256 || colors.alphaOffset;
 }
 
 bool isHalfClear(uint32_t argb) {
@@ -162,6 +162,8 @@ Rect ObjectPrinter::reachOf(DisplayObject& object) {
     if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask)) return {};
     const bool inSpace = object.has3DTransform();
     Rect reach = inSpace ? object.ext->bitmapCache->shownArea : object.drawnBounds;
+    if (hasUse(object, BitmapCache::kOpaqueBackground))
+        reach.unionWith(object.ext->bitmapCache->shownArea, &reach);
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
         if (!inSpace || child->has3DTransform()) reach.unionWith(reachOf(*child), &reach);
     if (reach.isEmpty() || !hasUse(object, BitmapCache::kFilters)) return reach;
