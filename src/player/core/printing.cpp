@@ -55,19 +55,7 @@ bool isWholeMovie(const TimelineThread& clip) {
     return clip.movie && static_cast<const TimelineThread*>(clip.movie.get()) == &clip;
 }
 
-// As it is seen, with the scroll rectangles that the page will show. `outer`: from the object's parent.
-Rect seenBounds(DisplayObject& object, const Matrix& outer) {
-    Rect bounds;
-    if (object.has3DTransform()) {
-        object.ext->bitmapCache->place->boundsAround(object, false, ScrollFrames::kNow, &bounds);
-        outer.transformRect(bounds, &bounds);
-    } else {
-        object.computeBounds(outer, &bounds, false, false, ScrollFrames::kNow);
-    }
-    return bounds;
-}
-
-// Of what is printed, in its parent's twips.
+// Of what is printed, in its parent's twips, with the scroll rectangles that the page will show.
 Rect boundsOf(DisplayObject& object) {
     Matrix toParent;
     toParent.setIdentity(object.player().version8RulesApply());
@@ -99,20 +87,23 @@ bool coversNext(DisplayObject& layer) {
 // What hard masks let through of an object with all that is in it. `outer`: from its parent to `space`.
 Rect openPartOf(DisplayObject& object, const Matrix& outer, DisplayObject* space) {
     Rect part;
-    const bool hasBackground =
-        object.isRenderedThroughCache() &&
-        (object.ext->bitmapCache->state.uses & BitmapCache::kOpaqueBackground);  // behind all that is in it
-    const bool isWhole = !object.firstChild || object.isTextField() || object.has3DTransform() ||
-                         hasBackground || scrollFrameOf(object, ScrollFrames::kNow) ||
-                         object.player().stackExhausted();
-    if (isWhole) {
-        part = seenBounds(object, outer);
+    if (object.has3DTransform()) {
+        object.ext->bitmapCache->place->boundsAround(object, false, ScrollFrames::kNow, &part);
+        outer.transformRect(part, &part);
     } else {
+        const bool hasBackground = object.isRenderedThroughCache() &&
+                                   (object.ext->bitmapCache->state.uses & BitmapCache::kOpaqueBackground);
+        const bool isBox = hasBackground || scrollFrameOf(object, ScrollFrames::kNow) ||
+                           object.isTextField() || object.player().stackExhausted();
+        if (isBox) {
+            object.computeBounds({}, &part, true, false, ScrollFrames::kNow);
+        } else {
+            object.contentBounds(true, &part);
+        }
         Matrix toSpace = object.matrix, rest = outer;
         toSpace.concat(rest, &toSpace);
-        object.contentBounds(true, &part);
         toSpace.transformRect(part, &part);
-        part.unionWith(openPartAmong(object, toSpace, space), &part);
+        if (!isBox) part.unionWith(openPartAmong(object, toSpace, space), &part);
     }
     DisplayObject* const mask = object.ext->maskLink;
     if (!mask || object.hasFlag(DisplayObject::kIsMask) || isMaskedSoftly(object)) return part;

@@ -1355,6 +1355,18 @@ function add(clip, x, y, width, height) {
         {"a layer of lines, which covers nothing", od2 + "add(e, 10, 10, 150, 900);", odc::Language::kOd2},
         {"a layer above a background, which shows whole",
          od3 + "p.opaqueBackground = 0xC0FFC0; add(p, 10, -500, 150, 900);", odc::Language::kOd3},
+        {"none, and a turned background that reaches further than what is in it",
+         od3 + R"(var card = addChild(new Sprite());
+card.rotation = 45;
+card.opaqueBackground = 0xC0FFC0;
+for each (var at in [0, 80]) {
+  var corner = card.addChild(new Sprite());
+  corner.graphics.beginFill(0xC0);
+  corner.graphics.drawRect(at, at, 20, 20);
+}
+add(card, 0, 0, 100, 100);
+)",
+         odc::Language::kOd3},
         {"one that leaves the background whole",
          od3 + "f.mask = m; f.cacheAsBitmap = m.cacheAsBitmap = true; f.opaqueBackground = 0xC0FFC0;\n"
                "add(f, 0, 0, 150, 900);",
