@@ -7,10 +7,12 @@
 #include <vector>
 
 #include "display/bitmap_cache.h"
+#include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/mask_way.h"
 #include "display/page_view.h"
 #include "display/stage_space.h"
+#include "display/tree_walk.h"
 #include "foundation/clock.h"
 #include "foundation/numbers.h"
 #include "foundation/patience.h"
@@ -144,6 +146,26 @@ Rect pageOf(DisplayObject& object) {
     return open.isEmpty() ? boundsOf(object) : open;
 }
 
+// Scripts also print what is on no stage. While this lives, it is on the player's, as that is where things in
+// space are seen from.
+class PlacedOnStage {
+  public:
+    explicit PlacedOnStage(DisplayObject& object) : list_(object.player().displayList), top_(&topOf(object)) {
+        if (top_ == list_.stageRoot) top_ = nullptr;
+        if (top_) list_.insertChild(list_.stageRoot, top_);
+    }
+    ~PlacedOnStage() {
+        if (!top_) return;
+        *list_.findChild(list_.stageRoot, top_) = top_->nextSibling.get();
+        top_->parent = top_->nextSibling = nullptr;
+        list_.stageRoot->flags |= DisplayObject::kChildrenChanged;
+    }
+
+  private:
+    DisplayList& list_;
+    DisplayObject* top_;  // null: it stands there already
+};
+
 // Prints an object even when the movie hides it.
 bool printShown(PrintSession& session, DisplayObject& object, const Rect& area, Point size, bool asBitmap) {
     const uint32_t hidden = ~object.flags & DisplayObject::kVisible;
@@ -187,6 +209,7 @@ void printPages(PrintSession& session, TimelineThread& clip, uint32_t options,
     for (const int32_t frame : frames) {
         patience::renew();
         view.show(frame);
+        const PlacedOnStage placed(*clip.displayObject);
         if (options & kFitEachFrame) area = boundsOf(clip);
         if (!printShown(session, *clip.displayObject, area, {paper.width, paper.height},
                         options & kPrintAsBitmap))
@@ -299,15 +322,18 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
     std::optional<PageView> view;
     if (clip && clip->displayObject && frame >= 0) view.emplace(*clip).show(frame);
 
-    Rect printed;
-    if (area) {
-        matrixFromAfar(object).transformRect(*area, &printed);
-    } else {
-        printed = clip && isWholeMovie(*clip) ? clip->movie->frameRect : pageOf(object);
+    bool isWhole;
+    {
+        const PlacedOnStage placed(object);
+        Rect printed;
+        if (area) {
+            matrixFromAfar(object).transformRect(*area, &printed);
+        } else {
+            printed = clip && isWholeMovie(*clip) ? clip->movie->frameRect : pageOf(object);
+        }
+        const Point size = pageFor(printed, job.session->paper());
+        isWhole = printShown(*job.session, object, printed, size, asBitmap) && !patience::isLost();
     }
-    const bool isWhole =
-        printShown(*job.session, object, printed, pageFor(printed, job.session->paper()), asBitmap) &&
-        !patience::isLost();
     if (!isWhole) return end(player), false;
     job.lastActivity = Moment::now();
     return true;

@@ -1417,6 +1417,33 @@ job.send();
         EXPECT_LE(difference(pages[page], pages[0]), 20) << page;
 }
 
+TEST_F(Print, ThingsInSpaceAreNotCutWhereTheirFormIsOnNoStage) {
+    host::answer(0, {});
+    open(R"(#movie 10 200x200 20
+function form() {
+  var made = new Sprite();
+  for (var i = 0; i < 2; i++) {
+    var card = made.addChild(new Shape());
+    card.graphics.beginFill(i ? 0xC00000 : 0xC0);
+    card.graphics.drawRect(0, 0, 80, 80);
+    card.x = 20 + i * 60; card.y = 20 + i * 90; card.rotationY = 50; card.rotationX = 30;
+  }
+  return made;
+}
+var job = new PrintJob();
+job.start();
+job.addPage(addChild(form()));
+job.addPage(form());
+job.send();
+)",
+         odc::Language::kOd3);
+    const std::vector<std::string> documents = host::printed();
+    ASSERT_EQ(documents.size(), 1u) << traces.take();
+    const std::vector<Picture> pages = rendered(documents[0], 3);
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_LE(difference(pages[0], pages[1], 600), 20);
+}
+
 TEST_F(Print, APageShowsTheVariablesThatItsScriptHasJustSet) {
     host::answer(0, {});
     open(R"(#movie 8 200x200 20

@@ -14,7 +14,6 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/stage_space.h"
-#include "display/tree_walk.h"
 #include "foundation/numbers.h"
 #include "foundation/platform_path.h"
 #include "platform/host/dialog.h"
@@ -150,25 +149,6 @@ class HiddenFrom {
     std::vector<DisplayObject*> hidden_;
 };
 
-// Scripts also print what is on no stage. While this lives, it is on the player's.
-class PlacedOnStage {
-  public:
-    explicit PlacedOnStage(DisplayObject& object) : list_(object.player().displayList), top_(&topOf(object)) {
-        if (top_ == list_.stageRoot) top_ = nullptr;
-        if (top_) list_.insertChild(list_.stageRoot, top_);
-    }
-    ~PlacedOnStage() {
-        if (!top_) return;
-        *list_.findChild(list_.stageRoot, top_) = top_->nextSibling.get();
-        top_->parent = top_->nextSibling = nullptr;
-        list_.stageRoot->flags |= DisplayObject::kChildrenChanged;
-    }
-
-  private:
-    DisplayList& list_;
-    DisplayObject* top_;  // null: it stands there already
-};
-
 void showFailure() {
     std::vector<host::Field> fields(1);
     fields[0].value = "The document could not be printed.";
@@ -217,7 +197,6 @@ bool PrintDocument::wantsPage(int32_t page) const {
 
 bool PrintDocument::addPage(DisplayObject& object, const Rect& area, Point size, bool asBitmap) {
     onlyPictures_ |= asBitmap;
-    const PlacedOnStage placed(object);
     const View view{object, area, {0, size.x, 0, size.y}};
     out_.beginPage();
     if (onlyPictures_) {
