@@ -47,12 +47,16 @@ SecurityContext* ownerOf(const VTable& type) {
     return owner ? owner->securityContext : top.firstMovie->securityContext;
 }
 
-bool isOpenToFunction(const MethodEnv& function, const ScriptObject& object) {
-    SecurityContext *const asker = ownerOf(*function.vtable), *const owner = ownerOf(*object.vtable);
+bool isOpenToMovie(SecurityContext* asker, const VTable& type) {
+    SecurityContext* const owner = ownerOf(type);
     if (!asker || !owner) return false;
     if (asker->exactRecord == owner->exactRecord) return true;
-    const QuietCheck quiet(PlayerToplevel::of(&object).player());
+    const QuietCheck quiet(PlayerToplevel::of(*type.toplevel).player());
     return asker->canAccess(owner);
+}
+
+bool isOpenToFunction(const MethodEnv& function, const ScriptObject& object) {
+    return isOpenToMovie(ownerOf(*function.vtable), *object.vtable);
 }
 
 CodeContext* contextOfTaker(const Toplevel& taker) {
@@ -93,11 +97,8 @@ struct ClassAliases : GCFinalizable {
 }  // namespace
 
 bool isOpenToCaller(const VTable& type) {
-    const PlayerToplevel& top = PlayerToplevel::of(*type.toplevel);
-    const auto* caller = static_cast<PlayerCodeContext*>(currentCodeContext(top.core()));
-    if (!caller) return true;
-    const QuietCheck quiet(top.player());
-    return caller->securityContext->canAccess(ownerOf(type));
+    const auto* caller = static_cast<PlayerCodeContext*>(currentCodeContext(type.toplevel->core()));
+    return !caller || isOpenToMovie(caller->securityContext, type);
 }
 
 PlayerToplevel* PlayerToplevel::start(PlayerVmCore& core, MovieThread* firstMovie) {
