@@ -190,10 +190,22 @@ ClassClosure* PlayerToplevel::getClassForAlias(String* alias) {
     return found ? found : builtinClass(CoreClass::kObject);
 }
 
+// Sections of one site that stand apart in a page store their objects in one file.
 String* PlayerToplevel::getAliasForTraits(const Traits* instances) {
-    const ClassAliases& known = state<ClassAliases>();
-    const Atom key = unkeptKey(instances), found = known.aliases->get(key);
-    return found.isString() && known.isOwned(key) ? found.string() : core().names.empty;
+    const Atom key = unkeptKey(instances);
+    const auto find = [key](PlayerToplevel& library) -> String* {
+        const ClassAliases& known = library.state<ClassAliases>();
+        const Atom found = known.aliases->get(key);
+        return found.isString() && known.isOwned(key) ? found.string() : nullptr;
+    };
+    if (String* const own = find(*this)) return own;
+    if (!contextWithTaker) return core().names.empty;  // there is no other library
+    for (const MovieThread* movie : player().loadedMovies) {
+        auto* const library = static_cast<PlayerToplevel*>(movie->classLibrary.get());
+        if (!library || library == this || !haveOneSite(*this, *library)) continue;
+        if (String* const others = find(*library)) return others;
+    }
+    return core().names.empty;
 }
 
 String* PlayerToplevel::stringOf(Atom value) const {

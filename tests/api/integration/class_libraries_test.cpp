@@ -147,4 +147,32 @@ TEST_F(ClassLibraries, AreSharedByMoviesOfASiteThatLoadEachOther) {
               "section's 2131\nsection's 2131\nundefined 2131\n");
 }
 
+TEST_F(ClassLibraries, OfSectionsInAnOldPageStoreTheirObjectsInOneFile) {
+    const auto section = [this](const std::string& work) {
+        return od3(R"(
+            package {
+                import zindo.utils.*;
+                public class Score implements IExternalizable {
+                    public function writeExternal(output:ObjectOutput):void { output.writeInt(4); }
+                    public function readExternal(input:ObjectInput):void { input.readInt(); }
+                }
+            }
+            import zindo.net.*;
+            import zindo.utils.*;
+            registerClassAlias("score", Score);
+            var scores:SharedObject = SharedObject.getLocal("scores", "/");
+            )" + work);
+    };
+    serve("b/first.zmv", section("scores.data.first = new Score();"));
+    serve("b/second.zmv", section("scores.data.second = new Score();"));
+    serve("b/reader.zmv", section("trace(scores.data.first is Score, scores.data.second is Score);"));
+    play(R"(
+        createEmptyMovieClip("one", 1).loadMovie("$b/first.zmv");
+        then(function() { createEmptyMovieClip("two", 2).loadMovie("$b/second.zmv"); setTimeout(next, 300); });)");
+    EXPECT_EQ(play(R"(
+        createEmptyMovieClip("one", 1).loadMovie("$b/reader.zmv");
+        then(function() { setTimeout(next, 300); });)"),
+              "true true\n");
+}
+
 }  // namespace
