@@ -125,9 +125,13 @@ bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork
 }
 
 // Such as the "onData" that an XMLSocket has from the beginning.
-bool isFromLibrary(Ork1Object* object, Ork1Atom name) {
-    for (uint32_t steps = 0; object && steps < Ork1Object::kMaxChain; ++steps, object = object->getProto())
-        if (object->findProperty(name)) return object->flags & Ork1Object::kBuiltIn;
+bool isFromLibrary(const Ork1Object& function, Ork1Object* object, Ork1Atom name) {
+    for (uint32_t steps = 0; object && steps < Ork1Object::kMaxChain; ++steps, object = object->getProto()) {
+        const Ork1Property* const record = object->findProperty(name);
+        if (!record || !(object->flags & Ork1Object::kBuiltIn)) continue;
+        const Ork1Atom handler = record->value.get().plain();
+        return handler.isObject() && handler.object() == &function;
+    }
     return false;
 }
 
@@ -141,7 +145,7 @@ bool isFromLibrary(Ork1Object* object, Ork1Atom name) {
     const Ork1Object* const holder = isPlain ? machine.toObject(&thisValue) : call.thisObject;
     askAlso(machine.player, function.securityContext);
     if (holder) askAlso(machine.player, holder->securityContext);
-    if (call.isEvent && !isFromLibrary(call.thisObject, call.name)) askWhoMayUse(*holder);
+    if (call.isEvent && !isFromLibrary(function, call.thisObject, call.name)) askWhoMayUse(*holder);
 }
 
 // What a chain of super objects stands for.
