@@ -11,6 +11,7 @@
 #include "vm1/clip_properties.h"
 #include "vm1/guest_movies.h"
 #include "vm1/interp/plain_members.h"
+#include "vm1/object/lent_classes.h"
 #include "vm1/object/ork1_hashtable.h"
 #include "vm1/ork1_machine.h"
 
@@ -18,11 +19,6 @@ namespace {
 
 bool isVisibleTo(const Ork1ActionContext* context, uint16_t attributes) {
     return !(attributes & (context ? attributesHiddenFromCode(context->version) : uint16_t{kClearedByStore}));
-}
-
-bool isOfOtherSite(const Ork1Object& object) {
-    const SecurityContext *const own = object.player().rights.asker, *const its = object.securityContext;
-    return own && its && own->exactRecord != its->exactRecord;
 }
 
 // A super object stands for the object that it wraps, seen from one prototype further for each wrapper.
