@@ -1,4 +1,3 @@
-
 #include "display/action_queue.h"
 #include "display/display_list.h"
 #include "display/display_object.h"

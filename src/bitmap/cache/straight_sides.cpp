@@ -14,12 +14,8 @@ namespace {
 
 constexpr BoxSides::Side kSides[] = {BoxSides::kLeft, BoxSides::kRight, BoxSides::kTop, BoxSides::kBottom};
 
-Rect snapOutward(const Rect& r, int32_t pixel) {
-    return {r.xmin & -pixel, -(-r.xmax & -pixel), r.ymin & -pixel, -(-r.ymax & -pixel)};
-}
-
 Rect inPixels(const Rect& subpixels, int32_t pixel) {
-    const Rect r = snapOutward(subpixels, pixel);
+    const Rect r = PictureLayout::Units{pixel, {}}.snapOutward(subpixels);
     return {r.xmin / pixel, r.xmax / pixel, r.ymin / pixel, r.ymax / pixel};
 }
 
@@ -36,7 +32,7 @@ Rect partAlong(BoxSides::Side side, const StraightSides::Place& place) {
     if (side == BoxSides::kTop) part.ymax = place.box.ymin + width;
     if (side == BoxSides::kBottom) part.ymin = place.box.ymax - width;
     part.intersect(place.surface, &part);
-    return part.isEmpty() ? part : snapOutward(part, place.pixel);
+    return PictureLayout::Units{place.pixel, {}}.snapOutward(part);
 }
 
 bool differByRounding(uint32_t a, uint32_t b) {

@@ -55,8 +55,7 @@ void blinkCaret(DisplayObject& field, bool show);  // show: now, else the other 
 bool isSelectable(DisplayObject& field);
 bool isInput(DisplayObject& field);  // else Tab passes it over
 bool isPassword(DisplayObject& field);
-bool isLabel(
-    const DisplayObject* object);  // a field that nobody can type into, so it keeps no keys from others
+bool isLabel(const DisplayObject* object);  // nobody can type into it, so it keeps no keys from others
 struct CaretPlace {
     Rect caret;   // as high as its line
     Rect behind;  // what is shown of the line from there on

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <initializer_list>
 #include <span>
 
 #include "vm1/object/ork1_atom.h"
 
+class Ork1Machine;
 class Ork1Object;
 struct Ork1NativeClass;
 
@@ -21,5 +23,9 @@ constexpr unsigned kObjectNatives = 101;  // Object, Function, and the sending o
 
 // Whoever calls the native by this name means it, and it is his own. Only while the library is installed.
 void nameNative(Ork1Object& function, Ork1Atom name);
+
+// What the running code has there, from its "_global" on: a class of the library, or what a movie has put in
+// its place. Null: no object.
+Ork1Object* globalClass(Ork1Machine& machine, std::initializer_list<const char*> path);
 
 std::span<const Ork1NativeClass* const> nativeClasses();  // whose methods it binds; tests call them all

@@ -73,6 +73,16 @@ DisplayObject* Ork1NativeCall::clipNamedBy(Ork1Atom value) {
 
 static void doNothing(Ork1NativeCall&) {}
 
+Ork1Object* globalClass(Ork1Machine& machine, std::initializer_list<const char*> path) {
+    Ork1Object* found = machine.getGlobalObject(true);
+    for (const char* name : path) {
+        Ork1Atom member;
+        if (!found || !machine.getMemberByName(found, name, &member)) return nullptr;
+        found = member.plain().isObject() ? member.plain().object() : nullptr;
+    }
+    return found;
+}
+
 void nameNative(Ork1Object& function, Ork1Atom name) {
     if (function.functionName.get().isUndefined()) function.functionName = name;
 }

@@ -43,7 +43,7 @@ bool isApart(const Ork1ActionContext& context) {
     SecurityContext *const own = rightsIn(context), *const other = below ? rightsIn(*below) : nullptr;
     if (!own || !other || own->exactRecord == other->exactRecord) return false;
     const QuietCheck quiet(*context.player);
-    return !own->canAccess(other) || !other->canAccess(own);
+    return !own->sharesWith(*other);
 }
 
 // Around a run of code that is apart. Nothing but its result gets out, and what it throws ends here.

@@ -1,4 +1,3 @@
-
 #include "display/display_object.h"
 #include "foundation/numbers.h"
 #include "foundation/strings/char_buffer.h"

@@ -1,5 +1,5 @@
 #include <algorithm>
-#include <span>
+#include <initializer_list>
 
 #include "display/action_queue.h"
 #include "display/display_list.h"
@@ -86,42 +86,36 @@ void noteInstance(Ork1Function& constructor, Ork1Atom instance) {
     if (instance.isObject()) constructor.instanceMembers = uint8_t(std::min(instance.object()->count, kMost));
 }
 
-// Whether the caller's own class library has the script there, as a method or for a property.
-bool hasOwnLibrary(Ork1Machine& machine, std::span<const char* const> type, Ork1Atom name,
-                   const Ork1Function& script) {
-    Ork1Atom value = machine.objectAtom(machine.getGlobalObject(true));
-    const auto follow = [&](const char* step) {
-        return value.isObject() && machine.getMemberByName(value.object(), step, &value) &&
-               (value = value.plain()).isObject();
-    };
-    if (!std::ranges::all_of(type, follow) || !follow("prototype")) return false;
-    const Ork1Property* const record = value.object()->findProperty(name);
+// As a method or for a property.
+bool holdsScript(Ork1Object& prototype, Ork1Atom name, const Ork1Function& script) {
+    const Ork1Property* const record = prototype.findProperty(name);
+    if (!record) return false;
     const auto is = [&](Ork1Atom each) {
         return each.isObject() && each.object()->isFunction() && !each.object()->ext->native &&
                static_cast<const Ork1Function*>(each.object())->body == script.body;
     };
-    const bool hasHooks = record && record->attributes() & kHasHooks;
-    const Ork1PropertyHooks* const hooks = hasHooks ? value.object()->findHooks(record->nameAtom()) : nullptr;
-    return record && (is(record->value) || (hooks && (is(hooks->getter) || is(hooks->setter))));
+    const Ork1PropertyHooks* const hooks =
+        record->attributes() & kHasHooks ? prototype.findHooks(record->nameAtom()) : nullptr;
+    return is(record->value) || (hooks && (is(hooks->getter) || is(hooks->setter)));
 }
 
 // By the name that the class library has given it: nobody else can have chosen what it does. The methods of
 // clips that are written in script only hand on what they are given, and those of "zindo.geom" calculate.
 bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork1Object& function) {
-    constexpr const char* kClip[] = {"MovieClip"};
-    constexpr const char* kGeometry[][3] = {
-        {"zindo", "geom", "Point"}, {"zindo", "geom", "Rectangle"}, {"zindo", "geom", "Matrix"}};
     if (!call.name.isNonEmptyName()) return false;
     if (function.ext->native)
         return function.functionName.get().isNonEmptyName() &&
                machine.isSameName(call.name.text(), function.functionName);
     if (!function.isFunction() || !call.thisObject) return false;
-    const auto isFrom = [&](std::span<const char* const> type) {
-        return hasOwnLibrary(machine, type, call.name, static_cast<const Ork1Function&>(function));
+    const auto isFrom = [&](std::initializer_list<const char*> path) {
+        Ork1Object* const prototype = globalClass(machine, path);
+        return prototype && holdsScript(*prototype, call.name, static_cast<const Ork1Function&>(function));
     };
-    return call.thisObject->getDisplayObject()
-               ? isFrom(kClip)
-               : isOfOtherSite(function) && std::ranges::any_of(kGeometry, isFrom);
+    if (call.thisObject->getDisplayObject()) return isFrom({"MovieClip", "prototype"});
+    constexpr const char* kGeometry[] = {"Point", "Rectangle", "Matrix"};
+    return isOfOtherSite(function) && std::ranges::any_of(kGeometry, [&](const char* type) {
+               return isFrom({"zindo", "geom", type, "prototype"});
+           });
 }
 
 // Such as the "onData" that an XMLSocket has from the beginning.

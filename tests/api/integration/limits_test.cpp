@@ -183,16 +183,18 @@ TEST_F(Limits, FramesAndButtonsThatTakeTooLongEndTheMovie) {
         tags += "#place b - 1\n#remove 1\n";
     }
     for (const std::string& content : {tags, "#tag 34 $many 00 00 00" + parts + " 00\n#place many - 1\n"}) {
-        const uint64_t usual = std::exchange(patience::limit, 0);
-        host::useRealClock(true);
-        testing::internal::CaptureStderr();
         const odc::Bytes bytes =
             odc::buildMovie("#movie 8 100x100 50\n#box b 9 9 000000\n#frame +2\n" + content).bytes;
         player = application.open(writeFile("old.zmv", {bytes.begin(), bytes.end()}).c_str());
+        host::step(10);  // the first frame has been painted
+        const uint64_t usual = std::exchange(patience::limit, 0);
+        host::useRealClock(true);
+        testing::internal::CaptureStderr();
         host::step(300);
         host::useRealClock(false);
         patience::limit = usual;
-        EXPECT_TRUE(has(testing::internal::GetCapturedStderr(), "It is damaged: its frames take too long"));
+        const std::string told = testing::internal::GetCapturedStderr();
+        EXPECT_TRUE(has(told, "It is damaged: its frames take too long")) << told;
         application.close(*std::exchange(player, nullptr));
     }
     host::shown();

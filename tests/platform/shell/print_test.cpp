@@ -102,6 +102,11 @@ struct Print : testing::Test {
         const std::vector<std::string> documents = host::printed();
         return documents.size() == 1 ? documents[0] : "";
     }
+    // Of the only document; else there are none.
+    static std::vector<Picture> printedPages(int zoom = 1) {
+        const std::vector<std::string> documents = host::printed();
+        return documents.size() == 1 ? rendered(documents[0], zoom) : std::vector<Picture>();
+    }
 
     Application application;
     Traces traces{application};
@@ -1067,9 +1072,7 @@ trace(field.scrollV);
 )",
          odc::Language::kOd3);
     EXPECT_EQ(traces.take(), "4 ");
-    const std::vector<std::string> documents = host::printed();
-    ASSERT_EQ(documents.size(), 1u);
-    const std::vector<Picture> pages = rendered(documents[0], 3);
+    const std::vector<Picture> pages = printedPages(3);
     ASSERT_EQ(pages.size(), 8u);
     constexpr int kPage = 565;  // pixels that 560 points take
     EXPECT_GT(difference(pages[0], turnedBack(pages[1], kPage, 2), kPage), 60) << "there is something to see";
@@ -1174,9 +1177,7 @@ job.addPage(list);
 job.send();
 )",
          odc::Language::kOd3);
-    const std::vector<std::string> documents = host::printed();
-    ASSERT_EQ(documents.size(), 1u);
-    const std::vector<Picture> pages = rendered(documents[0]);
+    const std::vector<Picture> pages = printedPages();
     ASSERT_EQ(pages.size(), 2u);
     EXPECT_EQ(pages[0].at(60, 30), (std::array{255, 0, 0}));
     EXPECT_EQ(pages[0].at(60, 40), (std::array{255, 255, 255}));
@@ -1281,10 +1282,8 @@ stage.addEventListener("keyDown", function(e) {
         host::step(100);
         const Picture screen = ofWindow();
         host::sendKey(host::window(0), {.key = kEnter});
-        const std::vector<std::string> documents = host::printed();
-        ASSERT_EQ(documents.size(), 1u) << traces.take();
-        const std::vector<Picture> pages = rendered(documents[0], 3);
-        ASSERT_EQ(pages.size(), 8u);
+        const std::vector<Picture> pages = printedPages(3);
+        ASSERT_EQ(pages.size(), 8u) << traces.take();
         for (size_t page = 0; page < pages.size(); page += 2)
             EXPECT_LE(difference(pages[page], pages[page + 1], 400), 40) << page;
         host::step(100);
@@ -1379,10 +1378,8 @@ add(card, 0, 0, 100, 100);
         SCOPED_TRACE(mask.what);
         host::answer(0, {});
         open(movie + mask.source + "\njob.send();\n", mask.language);
-        const std::vector<std::string> documents = host::printed();
-        ASSERT_EQ(documents.size(), 1u) << traces.take();
-        const std::vector<Picture> pages = rendered(documents[0]);
-        ASSERT_EQ(pages.size(), 2u);
+        const std::vector<Picture> pages = printedPages();
+        ASSERT_EQ(pages.size(), 2u) << traces.take();
         EXPECT_EQ(difference(pages[0], pages[1]), 0);
         EXPECT_TRUE(std::ranges::count(pages[0].pixels, std::array{0, 0, 0xC0}));
         host::sendClose(host::window(0));
@@ -1409,10 +1406,8 @@ for each (var each in [narrow, turned]) {
 job.send();
 )",
          odc::Language::kOd3);
-    const std::vector<std::string> documents = host::printed();
-    ASSERT_EQ(documents.size(), 1u) << traces.take();
-    const std::vector<Picture> pages = rendered(documents[0], 3);
-    ASSERT_EQ(pages.size(), 4u);
+    const std::vector<Picture> pages = printedPages(3);
+    ASSERT_EQ(pages.size(), 4u) << traces.take();
     for (size_t page = 1; page < pages.size(); ++page)
         EXPECT_LE(difference(pages[page], pages[0]), 20) << page;
 }
@@ -1437,10 +1432,8 @@ job.addPage(form());
 job.send();
 )",
          odc::Language::kOd3);
-    const std::vector<std::string> documents = host::printed();
-    ASSERT_EQ(documents.size(), 1u) << traces.take();
-    const std::vector<Picture> pages = rendered(documents[0], 3);
-    ASSERT_EQ(pages.size(), 2u);
+    const std::vector<Picture> pages = printedPages(3);
+    ASSERT_EQ(pages.size(), 2u) << traces.take();
     EXPECT_LE(difference(pages[0], pages[1], 600), 20);
 }
 
@@ -1456,9 +1449,7 @@ name = "";
 job.addPage(0);
 job.send();
 )");
-    const std::vector<std::string> documents = host::printed();
-    ASSERT_EQ(documents.size(), 1u);
-    const std::vector<Picture> pages = rendered(documents[0]);
+    const std::vector<Picture> pages = printedPages();
     ASSERT_EQ(pages.size(), 2u);
     const auto ink = [](const Picture& page) {
         return std::ranges::count_if(page.pixels, [](const auto& pixel) { return pixel[0] < 128; });

@@ -9,6 +9,7 @@
 #include "player/core/permissions.h"
 #include "security/navigation.h"
 #include "security/scoped_context.h"
+#include "vm1/builtins/library.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/requester.h"
@@ -95,16 +96,6 @@ Native* attach(Ork1Object& object) {
 std::string textOf(Ork1Machine& machine, Ork1Atom value) {
     const OwnedText text = machine.toCString(value);
     return text ? text.get() : "";
-}
-
-Ork1Object* globalClass(Ork1Machine& machine, std::initializer_list<const char*> path) {
-    Ork1Object* found = machine.getGlobalObject(true);
-    for (const char* name : path) {
-        Ork1Atom member;
-        if (!found || !machine.getMemberByName(found, name, &member)) return nullptr;
-        found = member.plain().isObject() ? member.plain().object() : nullptr;
-    }
-    return found;
 }
 
 // False: they are not as they must be. This system knows files by their endings alone, but the types of
