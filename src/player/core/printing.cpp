@@ -71,6 +71,14 @@ Rect boundsOf(TimelineThread& clip) {
     return boundsOf(*clip.displayObject);
 }
 
+// What a loaded movie shows by itself, in its own twips. Null: it is a clip, scrolls or has no stage yet.
+const Rect* frameOf(const DisplayObject& object) {
+    const TimelineThread* const clip = object.timeline;
+    if (!clip || !isWholeMovie(*clip) || scrollFrameOf(object, ScrollFrames::kNow)) return nullptr;
+    const Rect& frame = clip->movie->frameRect;
+    return frame.width() && frame.height() ? &frame : nullptr;
+}
+
 // Of the children, or of one of them: see openPartOf().
 Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* space,
                    const DisplayObject* only = nullptr);
@@ -87,7 +95,9 @@ bool coversNext(DisplayObject& layer) {
 }
 
 // What hard masks let through of an object with all that is in it. `outer`: from its parent to `space`.
-Rect openPartOf(DisplayObject& object, const Matrix& outer, DisplayObject* space) {
+// `frame`: what else it fills, or null.
+Rect openPartOf(DisplayObject& object, const Matrix& outer, DisplayObject* space,
+                const Rect* frame = nullptr) {
     Rect part;
     if (object.has3DTransform()) {
         object.ext->bitmapCache->place->boundsAround(object, false, ScrollFrames::kNow, &part);
@@ -102,6 +112,7 @@ Rect openPartOf(DisplayObject& object, const Matrix& outer, DisplayObject* space
         } else {
             object.contentBounds(true, &part);
         }
+        if (frame) part.unionWith(*frame, &part);
         Matrix toSpace = object.matrix, rest = outer;
         toSpace.concat(rest, &toSpace);
         toSpace.transformRect(part, &part);
@@ -125,7 +136,7 @@ Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* 
         if (layer && child->depth > layer->ext->clipDepth) layer = nullptr;
         const bool isWanted = !only || child == only;
         if (!isWanted && !child->ext->clipDepth) continue;
-        Rect part = openPartOf(*child, toSpace, space);
+        Rect part = openPartOf(*child, toSpace, space, child == only ? frameOf(*child) : nullptr);
         if (layer) part.intersect(open, &part);
         if (isWanted) all.unionWith(part, &all);
         if (!child->ext->clipDepth || scrollFrameOf(*child, ScrollFrames::kNow) || !coversNext(*child))
@@ -136,14 +147,24 @@ Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* 
     return all;
 }
 
-// In its parent's twips. What has scrolled out of sight below a mask would push the rest off the page.
+// In its parent's twips. What has scrolled out of sight below a mask would push the rest off the page. A
+// loaded movie's page is its frame, unless a mask cuts that: then what shows may lie beside it.
 Rect pageOf(DisplayObject& object) {
-    if (object.has3DTransform()) return boundsOf(object);
+    const MovieThread& mainMovie = *object.player().rootMovie;
+    if (object.timeline == &mainMovie) return mainMovie.frameRect;
     Matrix toParent;
     toParent.setIdentity(object.player().version8RulesApply());
+    const Rect* const frame = frameOf(object);
+    Rect whole = boundsOf(object);
+    if (frame) {
+        Matrix place = matrixFromAfar(object);
+        place.concat(toParent, &place);
+        place.transformRect(*frame, &whole);
+    }
+    if (object.has3DTransform()) return whole;
     const Rect open = object.parent ? openPartAmong(*object.parent, toParent, object.parent, &object)
-                                    : openPartOf(object, toParent, nullptr);
-    return open.isEmpty() ? boundsOf(object) : open;
+                                    : openPartOf(object, toParent, nullptr, frame);
+    return open.isEmpty() || (frame && open.contains(whole)) ? whole : open;
 }
 
 // Scripts also print what is on no stage. While this lives, it is on the player's, as that is where things in
@@ -198,7 +219,7 @@ Rect printedArea(PageView& view, TimelineThread& clip, uint32_t options, const s
         view.show(frame);
         return boundsOf(clip);
     }
-    return isWholeMovie(clip) ? clip.movie->frameRect : boundsOf(clip);
+    return isWholeMovie(clip) ? pageOf(*clip.displayObject) : boundsOf(clip);
 }
 
 void printPages(PrintSession& session, TimelineThread& clip, uint32_t options,
@@ -329,7 +350,7 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
         if (area) {
             matrixFromAfar(object).transformRect(*area, &printed);
         } else {
-            printed = clip && isWholeMovie(*clip) ? clip->movie->frameRect : pageOf(object);
+            printed = pageOf(object);
         }
         const Point size = pageFor(printed, job.session->paper());
         isWhole = printShown(*job.session, object, printed, size, asBitmap) && !patience::isLost();

@@ -1386,6 +1386,101 @@ add(card, 0, 0, 100, 100);
     }
 }
 
+TEST_F(Print, ALoadedMovieFillsItsPageWhereverItStands) {
+    // Its list goes on below its stage.
+    const std::string section = R"(#movie 9 200x100 20
+#box red 40 20 C00000
+#box blue 40 20 0000C0
+#place red - 1
+#place blue - 2 160 80
+#place blue - 3 90 300
+)";
+    const std::string od2 = R"(#movie 9 200x200 20
+#box hole 200 60 000000
+#clip mask
+#place hole - 1
+#end
+#clip holder
+#end
+#place holder s 1
+#place mask m 2
+function add(clip, x, y, width, height) {
+  job.addPage(clip);
+  job.addPage(clip, {xMin: x, xMax: x + width, yMin: y, yMax: y + height});
+}
+function printAll() {
+  job = new PrintJob();
+  job.start();
+  addAll();
+  job.send();
+}
+_root.onMouseDown = function() { printAll(); };
+s.loadMovie("section.zmv");
+)",
+                      od3 = R"(#movie 10 200x200 20
+import zindo.printing.*;
+var l = addChild(new Loader()), job;
+l.load(new URLRequest("section.zmv"));
+stage.addEventListener("mouseDown", function(e) {
+  job = new PrintJob();
+  job.start();
+  addAll(l.content);
+  job.send();
+});
+function add(clip, x, y, width, height) {
+  job.addPage(clip);
+  job.addPage(clip, new Rectangle(x, y, width, height));
+}
+)";
+    const struct {
+        const char* what;
+        std::string source;
+        odc::Language language;
+    } places[] = {
+        {"moved and scaled",
+         od2 + "function addAll() { s._x = 150; s._y = 30; s._xscale = 50; add(s, 0, 0, 200, 100); }",
+         odc::Language::kOd2},
+        {"turned, in a clip that stands elsewhere",
+         od3 + "function addAll(s) { l.x = 90; s.x = 70; s.rotation = 90; add(s, 0, 0, 200, 100); }",
+         odc::Language::kOd3},
+        {"in a level",
+         od2 + "loadMovieNum('section.zmv', 5);\n"
+               "function addAll() { _level5._x = 150; add(5, 0, 0, 200, 100); }",
+         odc::Language::kOd2},
+        {"below a mask that shows a part of its stage",
+         od2 + "function addAll() { s._x = 50; s._y = 30; m._x = 50; m._y = 70; s.setMask(m);\n"
+               "add(s, 0, 40, 200, 60); }",
+         odc::Language::kOd2},
+        {"scrolled below a mask, beyond its stage",
+         od2 + "function addAll() { s._y = -280; s.setMask(m); add(s, 0, 280, 200, 60); }",
+         odc::Language::kOd2},
+        {"scrolled in its frame",
+         od3 + "function addAll(s) { s.x = 50; s.scrollRect = new Rectangle(60, 290, 90, 40);\n"
+               "add(s, 0, 0, 90, 40); }",
+         odc::Language::kOd3},
+        {"moved, by the action",
+         od2 + "var x = 150;\nfunction printAll() { s._x = x; x = 0; getURL('print:', 's'); }",
+         odc::Language::kOd2},
+    };
+    for (const auto& place : places) {
+        SCOPED_TRACE(place.what);
+        makeMovie("section.zmv", section, place.language);
+        open(place.source, place.language);
+        std::vector<Picture> pages;
+        for (int click = 0; click < 2 && pages.size() < 2; ++click) {
+            host::answer(0, {});
+            host::sendMouse(host::window(0), {host::MouseInput::kDown, 5, 195, 1});
+            host::step(100);
+            for (const std::string& document : host::printed())
+                for (Picture& page : rendered(document)) pages.push_back(std::move(page));
+        }
+        ASSERT_EQ(pages.size(), 2u) << traces.take();
+        EXPECT_EQ(difference(pages[0], pages[1]), 0);
+        EXPECT_TRUE(std::ranges::count(pages[0].pixels, std::array{0, 0, 0xC0}));
+        host::sendClose(host::window(0));
+    }
+}
+
 TEST_F(Print, WhatIsInSpaceLiesWholeOnItsPageAndFlat) {
     host::answer(0, {});
     open(R"(#movie 10 200x200 20
