@@ -123,10 +123,11 @@ int32_t tipReach(const LineTips& tips, const Matrix& toDevice, uint8_t lines, in
 }
 
 // A field's border runs outside of its box. Place and size of that are rounded to pixels one by one.
-void addFieldBorder(int scale, Rect* box) {
+void addFieldBorder(const DisplayObject& field, int scale, Rect* box) {
     const bool movesDown = box->ymin % scale || box->ymax % scale;
     const bool movesRight = box->xmin % scale || box->xmax % scale;
-    box->outset(scale);
+    const bool isPrinted = field.player().displayList.printTarget;
+    box->outset(isPrinted ? std::max(printedPixel(field), scale) : scale);
     if (movesRight) box->xmax += scale;
     if (movesDown) box->ymax += scale;
 }
@@ -218,7 +219,7 @@ void DisplayObject::boxThroughMatrix(const Matrix& toDevice, Rect* out) {
     }
     if (tips && edges == shape) out->outset(reachWhenStretched(tips->widestLine(), toDevice));
     if (tips) out->outset(tipReach(*tips, toDevice, lines, windowPixel));
-    if (character->kind == kEditTextKind) addFieldBorder(scale, out);
+    if (character->kind == kEditTextKind) addFieldBorder(*this, scale, out);
     if (mayHaveSoftGlyphs(*character)) out->outset(2 * scale);
     if (character->kind == kStaticTextKind) addSelectedGlyphBounds(*this, toDevice, out);
 }

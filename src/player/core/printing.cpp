@@ -276,20 +276,13 @@ void printMovie(Player& player, TimelineThread* clip, uint32_t options, const Se
 
 // --- The print job of a script
 
-// In dots. Only whole pixels count, on each side for itself, so that the area may fill one side only: the
-// page ends with the area on both.
+// In dots. A pixel of the movie is a point on paper. Only whole ones count, of the longer side: what a short
+// one has besides would make the last page of a list narrower than the others.
 static Point pageFor(const Rect& area, const PrintSession::Paper& paper) {
-    // A pixel of the movie is a point on paper.
-    auto dots = [&paper](int32_t twips) {
-        return roundToInt(twips / kTwipsPerPixel * paper.dotsPerInch / host::kPointsPerInch);
-    };
-    const int32_t width = dots(area.width()), height = dots(area.height());
-    const double scale =
-        std::min(double(width) / std::max(area.width(), 1), double(height) / std::max(area.height(), 1));
-    auto filled = [scale](int32_t twips, int32_t most) {
-        return std::min(int32_t(std::ceil(twips * scale)), most);
-    };
-    return {filled(area.width(), width), filled(area.height(), height)};
+    const int32_t longer = std::max({area.width(), area.height(), 1});
+    const int32_t most = roundToInt(longer / kTwipsPerPixel * paper.dotsPerInch / host::kPointsPerInch);
+    auto dots = [=](int32_t twips) { return int32_t(std::ceil(double(twips) * most / longer)); };
+    return {dots(area.width()), dots(area.height())};
 }
 
 PrintState::PrintState(Player& player, GCRefCounted& owner, bool outlastsRun)

@@ -1481,6 +1481,62 @@ function add(clip, x, y, width, height) {
     }
 }
 
+TEST_F(Print, ShortPagesOfAScaledListAreAsWideAsTheOthers) {
+    // A filter that reckons in pixels has a picture of larger ones.
+    for (const std::string filter : {"", "new zindo.filters.ConvolutionFilter(1, 1, [1])"}) {
+        SCOPED_TRACE(filter);
+        host::answer(0, {});
+        open(R"(#movie 9 200x200 20
+#box sheet 1608 3000 C00000
+#clip list
+#place sheet - 1
+#end
+#place list list 1 scale=0.37
+list.filters = [)" +
+             filter + R"(];
+var job = new PrintJob(), rows = [2275, 50, 20, 7];
+job.start();
+for (var i = 0; i < rows.length; i++) job.addPage("list", {xMin: 0, xMax: 1608, yMin: 0, yMax: rows[i]});
+job.send();
+)");
+        constexpr int kZoom = 3;
+        const std::vector<Picture> pages = printedPages(kZoom);
+        ASSERT_EQ(pages.size(), 4u);
+        for (const Picture& page : pages) {
+            const auto end = page.pixels.begin() + page.width;
+            EXPECT_NEAR(std::count(page.pixels.begin(), end, std::array{0xC0, 0, 0}), kZoom * kSide, 1);
+        }
+        host::sendClose(host::window(0));
+    }
+}
+
+TEST_F(Print, FramesOfFieldsAreWholeWhereTheirPageIsAPicture) {
+    host::answer(0, {});
+    open(R"(#movie 10 200x200 20
+var job = new PrintJob();
+job.start();
+for (var i = 0; i < 3; i++) {
+  var sheet = new Sprite(), field = sheet.addChild(new TextField());
+  field.border = true;
+  field.x = field.y = 10; field.width = 80; field.height = 24;
+  if (i == 1) field.blendMode = "multiply";
+  if (i == 2) field.filters = [new DropShadowFilter(0, 0, 0, 0)];
+  job.addPage(sheet, new Rectangle(0, 0, 100, 50));
+}
+job.send();
+)",
+         odc::Language::kOd3);
+    constexpr int kZoom = 6, kMiddle = 22 * kZoom * kSide / 595;
+    const std::vector<Picture> pages = printedPages(kZoom);
+    ASSERT_EQ(pages.size(), 3u);
+    for (const Picture& page : pages) {
+        double upper = 0, lower = 0;  // ink
+        for (int y = 0; y < 2 * kMiddle; ++y)
+            for (int x = 0; x < page.width; ++x) (y < kMiddle ? upper : lower) += 255 - page.at(x, y)[0];
+        EXPECT_NEAR(lower / upper, 1, 0.1);
+    }
+}
+
 TEST_F(Print, WhatIsInSpaceLiesWholeOnItsPageAndFlat) {
     host::answer(0, {});
     open(R"(#movie 10 200x200 20

@@ -238,11 +238,11 @@ void PrintDocument::drawPaths(const View& view) {
     });
     layOut();
     const Point end = view.end(view.page);
-    out_.fillPage({0, std::min(view.page.xmax, end.x), 0, std::min(view.page.ymax, end.y)},
-                  list.backgroundColor & 0xFFFFFF);
+    const Rect seen{0, std::min(view.page.xmax, end.x), 0, std::min(view.page.ymax, end.y)};
+    out_.fillPage(seen, list.backgroundColor & 0xFFFFFF);
     out_.save();
     DisplayObject& around = *view.object.parent;
-    ObjectPrinter(out_, blended, view.page).printChildren(around, DrawContext::inside(around));
+    ObjectPrinter(out_, blended, seen).printChildren(around, DrawContext::inside(around));
     blended.printRest();
     out_.restore();
 }
@@ -268,7 +268,13 @@ double PrintDocument::dotsPerPixel(const Rect& part) const {
 void PrintDocument::drawPicture(const View& view, const Rect& part) {
     constexpr int kAntialiasShift = 2;
     const double dots = dotsPerPixel(part);
-    const Rect page{0, roundToInt(view.page.width() / dots), 0, roundToInt(view.page.height() / dots)};
+    // What the shorter side lost would make the longer one smaller, too.
+    auto toPixels = [dots](int32_t side, int32_t other) {
+        constexpr double kRounding = 0.01;
+        return side < other ? int32_t(std::ceil(side / dots - kRounding)) : roundToInt(side / dots);
+    };
+    const int32_t width = view.page.width(), height = view.page.height();
+    const Rect page{0, toPixels(width, height), 0, toPixels(height, width)};
     const Point end = view.end(page);
     const Rect inPixels{int32_t(part.xmin / dots), std::min(int32_t(std::ceil(part.xmax / dots)), end.x),
                         int32_t(part.ymin / dots), std::min(int32_t(std::ceil(part.ymax / dots)), end.y)};
