@@ -6,6 +6,7 @@
 
 #include "foundation/platform_thread.h"
 #include "foundation/worker_pool.h"
+#include "tests/support/waiting.h"
 
 namespace {
 
@@ -89,9 +90,7 @@ TEST(PlatformThread, MayOutliveItsOwner) {
     }
     EXPECT_FALSE(worker.ended);
     worker.leave = true;
-    while (!worker.ended) {
-        std::this_thread::yield();
-    }
+    EXPECT_TRUE(waitUntil([&] { return worker.ended.load(); }));
 }
 
 TEST(WorkerPool, ClaimsIdleWorkers) {

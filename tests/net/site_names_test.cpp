@@ -1,11 +1,11 @@
 #include <clocale>
-#include <thread>
 
 #include "platform/host/site_name.h"
 #include "platform/shell/projector.h"
 #include "security/known_sites.h"
 #include "tests/api/integration/od3_movies.h"
 #include "tests/net/names.h"
+#include "tests/support/waiting.h"
 
 // What the name of a site proves, and what it does not.
 namespace {
@@ -148,7 +148,7 @@ TEST_F(SiteNames, PublicSitesMayChangeTheirAddresses) {
     leadName("near.test.", "192.168.1.5 192.168.1.6 93.184.216.34");
     sites.contentCame("Far.test", address("93.184.216.34"));
     sites.contentCame("near.test.", address("192.168.1.5"));
-    while (sites.isLearning("near.test")) std::this_thread::yield();
+    ASSERT_TRUE(waitUntil([&] { return !sites.isLearning("near.test"); }));
     const struct {
         const char *host, *address;
         bool isThere;

@@ -15,6 +15,7 @@
 #include "tests/net/certificates.h"
 #include "tests/net/echo_server.h"
 #include "tests/support/listener.h"
+#include "tests/support/waiting.h"
 
 namespace {
 
@@ -93,7 +94,7 @@ TEST(TlsSocketTest, BytesBothWaysAtOnceAndAWaitThatCloseEnds) {
             received.insert(received.end(), bytes, bytes + count);
     });
     EXPECT_TRUE(socket.send(sent));
-    while (arrived < sent.size()) std::this_thread::yield();
+    EXPECT_TRUE(waitUntil([&] { return arrived == sent.size(); }));
     socket.close();
     reader.join();
     EXPECT_TRUE(received == sent) << received.size();
@@ -110,7 +111,7 @@ TEST(TlsSocketTest, NobodyListens) {
 TEST(ConnectionAttemptTest, TheSystemAsksAfterASilentPeer) {
     const EchoServer server;
     ConnectionAttempt attempt("127.0.0.1", server.port);
-    while (attempt.poll() == ConnectionAttempt::State::kUnderWay) std::this_thread::yield();
+    ASSERT_TRUE(waitUntil([&] { return attempt.poll() != ConnectionAttempt::State::kUnderWay; }));
     const int connection = attempt.takeSocket();
     int isAsked = 0;
     socklen_t size = sizeof isAsked;

@@ -11,6 +11,7 @@
 #include "platform/host/clock.h"
 #include "platform/host/dialog.h"
 #include "tests/platform/sketch.h"
+#include "tests/support/waiting.h"
 
 namespace {
 
@@ -74,7 +75,7 @@ TEST(Headless, ClocksMoveOnlyWhenAsked) {
     EXPECT_EQ(host::microseconds(), before + 7000);
     EXPECT_EQ(host::wallClockMs(), 5007);
     host::useRealClock(true);
-    while (host::microseconds() < before + 9000) std::this_thread::yield();
+    EXPECT_TRUE(waitUntil([&] { return host::microseconds() >= before + 9000; }));
     host::useRealClock(false);
     EXPECT_EQ(host::microseconds(), host::microseconds());
 }
@@ -85,7 +86,7 @@ TEST(Headless, AlarmsGoOffWhileTheMainThreadIsBusy) {
                              host::startAlarm(30, &second)};
     host::stopAlarm(host::startAlarm(15, &stopped));
     stopped = 0;  // on a busy machine it may have gone off before it was stopped
-    while (!__atomic_load_n(&second, __ATOMIC_ACQUIRE)) std::this_thread::yield();
+    EXPECT_TRUE(waitUntil([&] { return __atomic_load_n(&second, __ATOMIC_ACQUIRE); }));
     EXPECT_EQ(__atomic_load_n(&first, __ATOMIC_ACQUIRE), 1);
     EXPECT_EQ(__atomic_load_n(&late, __ATOMIC_ACQUIRE), 0);
     EXPECT_EQ(stopped, 0);

@@ -25,10 +25,16 @@
 
 #include "tests/net/certificates.h"
 #include "tests/support/listener.h"
+#include "tests/support/waiting.h"
 
 namespace {
 
 using Transfer = std::unique_ptr<host::HttpTransfer, decltype(&host::closeHttp)>;
+
+// What has come by then tells whether it has ended.
+void waitForEnd(const Transfer& transfer) {
+    waitUntil([&] { return host::pollHttp(transfer.get()) != host::HttpState::kRunning; });
+}
 
 // Where a server of these tests is asked; nobody waits for a connection.
 class Listener {
@@ -62,12 +68,18 @@ class SilentServer {
         request.url = listener_.url("/");
         request.longBody = body;
         Transfer transfer(host::startHttp(request), host::closeHttp);
-        while (!bytesHere()) poll(transfer);
+        waitWith(transfer, [&] { return bytesHere() > 0; });
         return transfer;
     }
-    static void poll(const Transfer& transfer) {
-        ASSERT_EQ(host::pollHttp(transfer.get()), host::HttpState::kRunning);
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    // For something that comes before the transfer's end.
+    template <class Test>
+    static void waitWith(const Transfer& transfer, Test isSo) {
+        bool runs = true;
+        EXPECT_TRUE(waitUntil([&] {
+            runs = host::pollHttp(transfer.get()) == host::HttpState::kRunning;
+            return !runs || isSo();
+        }));
+        EXPECT_TRUE(runs);
     }
     int bytesHere() {
         if (connection_ < 0) connection_ = listener_.connection();
@@ -122,8 +134,9 @@ TEST(HttpTest, OnlyWhatTheServerHasGotCountsAsDelivered) {
     SilentServer server;
     EndlessBody body;
     const Transfer transfer = server.ask(&body);
-    while (host::httpBytesSent(transfer.get()) <= server.bytesHere()) SilentServer::poll(transfer);
-    while (!host::httpBytesDelivered(transfer.get())) SilentServer::poll(transfer);
+    SilentServer::waitWith(transfer,
+                           [&] { return host::httpBytesSent(transfer.get()) > server.bytesHere(); });
+    SilentServer::waitWith(transfer, [&] { return host::httpBytesDelivered(transfer.get()) > 0; });
     const int64_t delivered = host::httpBytesDelivered(transfer.get());
     EXPECT_LE(delivered, server.bytesHere());
 }
@@ -306,8 +319,7 @@ TEST(HttpTest, WhatAServerHasSaidGoodbyeToServesNoRequest) {
             for (int i = 0; i < 6; ++i) transfers.push_back(server.ask(false));
             for (int i = 0; i < 7; ++i) {
                 const Transfer& transfer = transfers[size_t(i)];
-                while (host::pollHttp(transfer.get()) == host::HttpState::kRunning)
-                    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                waitForEnd(transfer);
                 char text[16];
                 EXPECT_EQ(std::string(text, size_t(host::readHttp(transfer.get(), text, sizeof text))),
                           "text")
@@ -334,8 +346,7 @@ TEST(HttpTest, AConnectionThatIsStillBeingMadeIsLeftAlone) {
             }
         }
         for (const Transfer& transfer : transfers) {
-            while (host::pollHttp(transfer.get()) == host::HttpState::kRunning)
-                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            waitForEnd(transfer);
             EXPECT_EQ(host::pollHttp(transfer.get()), host::HttpState::kEnded);
         }
     }).join();
@@ -386,8 +397,7 @@ TEST(HttpTest, AfterAChangeOfTheNetworkRequestsGoOverNewConnections) {
         network.leave("10.9.1.2");  // and back: what was under way goes on
         network.join("10.9.1.1");
         server.answer(1);
-        while (host::pollHttp(server.transfers[1].get()) == host::HttpState::kRunning)
-            std::this_thread::yield();
+        waitForEnd(server.transfers[1]);
         EXPECT_EQ(host::pollHttp(server.transfers[1].get()), host::HttpState::kEnded);
         _exit(HasFailure());
     }
@@ -489,8 +499,7 @@ TEST(HttpTest, FilesThatAreLoadedTogetherByFtpAllArrive) {
                 transfers.emplace_back(host::startHttp(request), host::closeHttp);
             }
             for (const Transfer& transfer : transfers) {
-                while (host::pollHttp(transfer.get()) == host::HttpState::kRunning)
-                    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                waitForEnd(transfer);
                 char text[16];
                 EXPECT_EQ(std::string(text, size_t(host::readHttp(transfer.get(), text, sizeof text))),
                           "text");

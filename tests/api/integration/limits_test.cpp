@@ -15,6 +15,7 @@
 #include "player/movie/movie_thread.h"
 #include "tests/api/integration/od3_movies.h"
 #include "tests/media/sound/stage.h"
+#include "tests/support/waiting.h"
 #include "vm2/core/domain.h"
 #include "vm2/core/pool.h"
 
@@ -42,6 +43,13 @@ class Limits : public Od3Movies {
         ASSERT_TRUE(player);
     }
 
+    void waitFor(const char* line) {
+        EXPECT_TRUE(playUntil([&] { return has(trace, line); })) << line << " is missing in:\n" << trace;
+    }
+    void waitForClosing() {
+        EXPECT_TRUE(playUntil([] { return !host::window(0); }));
+    }
+
     uint32_t pagesAfterCollection() {
         player->gc->collect();
         host::step(20);  // what the finalizers have let go
@@ -64,7 +72,7 @@ TEST_F(Limits, AScriptThatNeverEndsIsWarnedAndThenEndedButTheMovieGoesOn) {
     host::shown();  // the dialogs of other tests
     player->scriptRun.scriptTimeout = 200;
     host::useRealClock(true);
-    while (!has(trace, "goes on")) host::step(20);
+    waitFor("goes on");
     host::useRealClock(false);
     EXPECT_TRUE(trace.starts_with("1502\nScriptTimeoutError: Error #1503")) << trace;
     EXPECT_EQ(host::shown().size(), 1u);
@@ -95,7 +103,7 @@ TEST_F(Limits, TimersThatNeverEndShareTheirTimeUntilAllScriptsStopForGood) {
 )");
     player->scriptRun.scriptTimeout = 200;
     host::useRealClock(true);
-    while (!has(trace, "have been stopped")) host::step(20);
+    waitFor("have been stopped");
     host::useRealClock(false);
     const auto fired = [this] {
         int count = 0;
@@ -130,10 +138,10 @@ TEST_F(Limits, PrintingTakesNoneOfTheScriptsTime) {
             } catch (error:Error) { trace(error); }
         });)");
     player->scriptRun.scriptTimeout = 1000;  // half of what the pages take on a fast machine
-    while (!has(trace, "ready")) host::step(1);
+    waitFor("ready");
     trace.clear();
     host::useRealClock(true);
-    while (trace.empty()) host::step(20);
+    waitFor("\n");
     host::useRealClock(false);
     EXPECT_EQ(trace, "sent\n");
     const std::vector<std::string> documents = host::printed();
@@ -148,7 +156,7 @@ TEST_F(Limits, TheUserClosesAWindowWhoseScriptNeverEnds) {
         start("setTimeout(function():void { " + std::string(script) + " }, 1);");
         host::useRealClock(true);
         host::closeLater(player->window(), 100);
-        while (host::window(0)) host::step(20);
+        waitForClosing();
         host::useRealClock(false);
         player = nullptr;
     }
@@ -156,7 +164,7 @@ TEST_F(Limits, TheUserClosesAWindowWhoseScriptNeverEnds) {
         writeFile("old.zmv", movie("onEnterFrame = function() { while (true) {} };")).c_str());
     host::useRealClock(true);
     host::closeLater(player->window(), 100);
-    while (host::window(0)) host::step(20);
+    waitForClosing();
     host::useRealClock(false);
     player = nullptr;
 }
@@ -262,8 +270,9 @@ TEST_F(Limits, ASingleCallEndsWithItsScript) {
         start(before + "setTimeout(function():void { trace('begins'); " + call +
               " trace('whole'); }, 1000);");
         player->scriptRun.scriptTimeout = 20;
+        host::step(900);
         host::useRealClock(true);
-        while (!has(trace, "Error #150") && !has(trace, "whole")) host::step(20);
+        EXPECT_TRUE(playUntil([&] { return has(trace, "Error #150") || has(trace, "whole"); })) << call;
         host::useRealClock(false);
         EXPECT_FALSE(has(trace, "whole")) << call;
     }
@@ -290,13 +299,13 @@ TEST_F(Limits, ATextBlockIsOfUseAgainAfterLinesThatTookTooLong) {
         });
         trace("ready");)");
     player->scriptRun.scriptTimeout = 100;
-    while (!has(trace, "ready")) host::step(1);
+    waitFor("ready");
     for (int i = 0; i < 20; ++i) {
         trace.clear();
         host::useRealClock(true);  // for one frame: the next may take its time on a busy machine
-        while (trace.empty()) host::step(1);
+        waitFor("\n");
         host::useRealClock(false);
-        while (!has(trace, "whole") && !has(trace, "broken")) host::step(1);
+        playUntil([&] { return has(trace, "whole") || has(trace, "broken"); });
         ASSERT_TRUE(trace.ends_with("\nwhole\n")) << trace;
     }
 }
@@ -306,11 +315,13 @@ TEST_F(Limits, ALibraryStartsWholeThoughTheTimeIsUp) {
     serve("b/child.zmv", od3("trace('child');"));
     serve("a/main.zmv", od3("load('$b/child.zmv', function(loader:Loader):void {}); next();"));
     player = application.open(withSites("$a/main.zmv").c_str());
-    while (requestsFor("b/child.zmv").empty()) host::step(1);
+    ASSERT_TRUE(playUntil([&] { return !requestsFor("b/child.zmv").empty(); }));
     player->scriptRun.scriptTimeout = 0;
     host::useRealClock(true);
     // The first script behind it hears of the limit, unless it is done before the alarm.
-    while (!has(trace, "ScriptTimeoutError: Error #150") && !has(trace, "child")) host::step(1);
+    EXPECT_TRUE(playUntil([&] {
+        return has(trace, "ScriptTimeoutError: Error #150") || has(trace, "child");
+    })) << trace;
     host::useRealClock(false);
     host::shown();
 }
@@ -330,7 +341,7 @@ TEST_F(Limits, ListenersThatMultiplyAreEndedAtOnce) {
         });)");
     player->scriptRun.scriptTimeout = 200;
     host::useRealClock(true);
-    while (!has(trace, "goes on")) host::step(20);
+    waitFor("goes on");
     host::useRealClock(false);
     const size_t end = trace.find("Error #1503");
     EXPECT_NE(end, trace.npos);

@@ -15,6 +15,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "tests/debug/session/test_debugger.h"
+#include "tests/support/waiting.h"
 
 using PeerMessage = TestDebugger::Message;
 
@@ -92,13 +93,17 @@ class DebuggerTest : public testing::Test {
 
     // Why the scripts are stopped. On a busy machine an answer can take its time.
     debugger::StopReason stopReason() {
+        auto reason = debugger::StopReason::kNone;
         peer.send(Command::kStopState);
-        while (true) {
+        const auto isAnswered = [&] {
             player->debuggerSession->drain();
-            for (const PeerMessage& message : peer.take()) {
-                if (message.kind == Notice::kStopState) return debugger::StopReason(message.word(0) & 0xFFFF);
-            }
-        }
+            const std::vector<PeerMessage> answers = peer.take();
+            const auto answer = std::ranges::find(answers, Notice::kStopState, &PeerMessage::kind);
+            if (answer != answers.end()) reason = debugger::StopReason(answer->word(0) & 0xFFFF);
+            return answer != answers.end();
+        };
+        EXPECT_TRUE(waitUntil(isAnswered));
+        return reason;
     }
 
     // Plays the script with a breakpoint in that line (0: none). At each stop `act` answers with commands.

@@ -7,6 +7,7 @@
 #include "security/storage/object_file.h"
 #include "security/storage/storage_state.h"
 #include "tests/media/sound/stage.h"
+#include "tests/support/waiting.h"
 #include "vm1/ork1_machine.h"
 
 namespace {
@@ -185,7 +186,7 @@ TEST_F(MicrophoneTest, GoesOnWhenItIsPluggedInAgain) {
     Stage stage(kListening + "c.attachAudio(m);");
     EXPECT_GT(peak(speak(stage, tone(4000, 0.03), 8000)), 5000);
     host::setAudioInputs({});
-    while (host::recordingRate()) host::step(1);
+    EXPECT_TRUE(playUntil([] { return !host::recordingRate(); }));
     host::setAudioInputs({"Headset", "Desk"});
     EXPECT_GT(peak(speak(stage, tone(4000, 0.03), 8000)), 5000);
 }

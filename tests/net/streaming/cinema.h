@@ -2,22 +2,33 @@
 
 #include <gtest/gtest.h>
 
-#include <thread>
+#include <cstdio>
+#include <cstdlib>
 
 #include "net/streaming/net_stream.h"
 #include "tests/media/pipeline/media_files.h"
 #include "tests/media/sound/stage.h"
+#include "tests/support/waiting.h"
 
 inline odc::File file(const std::string& name, const std::string& bytes) {
     return {name, odc::Bytes(bytes.begin(), bytes.end())};
 }
 
-// Moves the player's clock, but only while no stream's thread is reading: the tests see a disk of no delay.
+// Until the stream's or file's thread is at rest: the tests see a disk of no delay. One that never rests
+// would keep its test from ending, too.
+template <class Reader>
+void waitForReader(const Reader& reader) {
+    if (waitUntil([&] { return !reader.isReading(); })) return;
+    std::fputs("A thread reads without an end.\n", stderr);
+    std::abort();
+}
+
+// Moves the player's clock, but only while no stream's thread is reading.
 inline void stepWithStreams(Player& player, int ms) {
     for (; ms > 0; --ms) {
         for (NetEndpoint* endpoint : StreamingState::of(player).served) {
             const auto* stream = dynamic_cast<NetStream*>(endpoint);
-            while (stream && stream->isReading()) std::this_thread::yield();
+            if (stream) waitForReader(*stream);
         }
         host::step(1);
     }

@@ -96,7 +96,7 @@ TEST(Arrival, onlySoundWaitsAndOnlyForPicturesThatTheFileHas) {
             SCOPED_TRACE(std::to_string(&film - films) + " in frame " + std::to_string(frame));
             EXPECT_TRUE(isEarly || receiver.times.size() >= size_t(frame));
             EXPECT_TRUE(frame + 1 >= film.frameOfFirst || receiver.times.empty());
-            while (file->isReading()) std::this_thread::yield();
+            waitForReader(*file);
         }
     }
 }
@@ -108,7 +108,7 @@ TEST(Arrival, howFarSoundLiesIsToldWhenItHasCome) {
     Receiver receiver;
     const auto add = [&](const std::string& bytes) {
         file->addDownloaded(asBytes(bytes));
-        while (file->isReading()) std::this_thread::yield();
+        waitForReader(*file);
         file->pollStatus(receiver);
     };
     add(zmsFile(zmsTag(18, 0, amfString("onMetaData") + amfString("audiocodecid")) + bluePictures(16)));

@@ -15,6 +15,7 @@
 #include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
 #include "tests/platform/shell/program_test.h"
+#include "tests/support/waiting.h"
 
 namespace {
 
@@ -954,7 +955,7 @@ setTimeout(function() { trace("never ends"); for (;;) {} }, 300);
     player->scriptRun.scriptTimeout = 1'000'000'000;
     application.globals.traceSink = closeWindow;
     host::useRealClock(true);
-    while (host::window(0)) host::step(20);
+    EXPECT_TRUE(playUntil([] { return !host::window(0); }));
     host::useRealClock(false);
     host::step(100);
     EXPECT_EQ(host::printed().size(), 1u) << "what there is";

@@ -12,6 +12,7 @@
 #include "platform/headless/headless.h"
 #include "platform/shell/application.h"
 #include "platform/shell/standalone_player.h"
+#include "tests/support/waiting.h"
 
 // Calls of natives as no sane movie makes them, chosen by chance but the same in each run. Nothing is
 // expected of them but that the player lives, which the address sanitizer judges.
@@ -40,10 +41,11 @@ class HostileCalls : public testing::Test {
         const std::string path = host::folder(host::Folder::kTemporary) + "/calls.zmv";
         std::ofstream(path, std::ios::binary)
             .write(reinterpret_cast<const char*>(movie.data()), std::streamsize(movie.size()));
-        while (host::Window* window = host::window(0)) {
-            host::sendClose(window);
-            host::step(1);
-        }
+        ASSERT_TRUE(playUntil([] {
+            host::Window* const window = host::window(0);
+            if (window) host::sendClose(window);
+            return !window;
+        }));
         player = application.open(path.c_str());
         ASSERT_TRUE(player);
         host::step(40);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <map>
 
+#include "tests/support/waiting.h"
 #include "tests/vm2/support/test_machine.h"
 #include "vm2/exec/env.h"
 
@@ -80,9 +81,10 @@ TEST(Sampler, TheTimerCatchesALoopThatCallsNothing) {
     auto isInLoop = [&](const SampleRecord& record) {
         return record.kind == Kind::kStack && stackOf(sampler, record).starts_with("spin ");
     };
-    do {
+    EXPECT_TRUE(waitUntil([&] {
         machine.run("function spin() { for (var i:int = 0; i < 300000; i++) {} } spin()");
-    } while (std::ranges::none_of(std::deque(sampler.getSamples()), isInLoop));
+        return std::ranges::any_of(std::deque(sampler.getSamples()), isInLoop);
+    }));
 }
 
 TEST(Sampler, StopsWhenItsRoomIsFullAndStaysOffWhenDisabled) {
