@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <iterator>
 
 #include "foundation/geometry/matrix.h"
 #include "foundation/numbers.h"
@@ -55,14 +54,6 @@ Matrix4 shear(const Vector4& a, const Vector4& b, float k) {
     }
     return out;
 }
-
-// Rotations about principal axes that rebuild a direction with fewer freedoms, by order 0 to 6.
-struct EulerSteps {
-    int count;
-    int axes[2];
-};
-constexpr EulerSteps kEulerSteps[] = {{0, {}},  {2, {1, 2}}, {2, {0, 2}}, {2, {0, 1}},
-                                      {1, {2}}, {1, {1}},    {1, {0}}};
 
 }  // namespace
 
@@ -215,13 +206,9 @@ Vector4 Matrix4::transformVector(const Vector4& v) const {
             v.x * m[3] + v.y * m[7] + v.z * m[11] + v.w * m[15]};
 }
 
-void Matrix4::transformVectors(Vector4* out, const Vector4* in, size_t count) const {
-    for (size_t i = 0; i < count; ++i) out[i] = transformVector(in[i]);
-}
-
-void Matrix4::projectPoint2D(const int32_t in[2], int32_t out[2], const Matrix4* projection) const {
+void Matrix4::projectPoint2D(const int32_t in[2], int32_t out[2], const Matrix4& projection) const {
     Matrix4 whole = *this;
-    if (projection) whole.append(*projection);
+    whole.append(projection);
     const Vector4 p = whole.transformPoint(static_cast<float>(in[0]), static_cast<float>(in[1]), 0);
     const float scale = p.w != 0 ? p.w : 1;
     out[0] = roundToInt(p.x / scale);
@@ -242,12 +229,12 @@ void Matrix4::fromMatrix2D(const Matrix& matrix, float z) {
     setRow(3, {static_cast<float>(matrix.tx), static_cast<float>(matrix.ty), 0, 1});
 }
 
-void Matrix4::appendScale(float sx, float sy, float sz, bool replace) {
+void Matrix4::appendScale(float sx, float sy, float sz) {
     Matrix4 scale;
     scale.m[0] = sx;
     scale.m[5] = sy;
     scale.m[10] = sz;
-    set(scale.m, replace);
+    append(scale);
 }
 
 void Matrix4::appendTranslation(float tx, float ty, float tz, bool replace) {
@@ -266,23 +253,21 @@ bool Matrix4::canScale(float sx, float sy, float sz) const {
            std::fabs(scale.y) >= kSmallestScale && std::fabs(scale.z) >= kSmallestScale;
 }
 
-bool Matrix4::prependScale(float sx, float sy, float sz, bool check) {
-    if (check && !canScale(sx, sy, sz)) return false;
+void Matrix4::prependScale(float sx, float sy, float sz) {
     setRow(0, scaled(row(0), sx));
     setRow(1, scaled(row(1), sy));
     setRow(2, scaled(row(2), sz));
-    return true;
 }
 
-void Matrix4::axisRotation(int axis, double radians, bool replace) {
-    if (axis >= 0 && axis <= 2) set(rotationAbout(axis, radians).m, replace);
+void Matrix4::axisRotation(int axis, double radians) {
+    if (axis >= 0 && axis <= 2) append(rotationAbout(axis, radians));
 }
 
 void Matrix4::prependAxisRotation(int axis, double radians) {
     if (axis >= 0 && axis <= 2) prepend(rotationAbout(axis, radians));
 }
 
-void Matrix4::axisAngleRotation(double radians, const Vector4& unitAxis, bool replace) {
+void Matrix4::axisAngleRotation(double radians, const Vector4& unitAxis) {
     const double c = std::cos(radians), s = std::sin(radians), t = 1 - c;
     const double x = unitAxis.x, y = unitAxis.y, z = unitAxis.z;
     auto f = [](double v) { return static_cast<float>(v); };
@@ -290,7 +275,7 @@ void Matrix4::axisAngleRotation(double radians, const Vector4& unitAxis, bool re
     r.setRow(0, {f(x * x + (1 - x * x) * c), f(x * y * t + z * s), f(x * z * t - y * s), 0});
     r.setRow(1, {f(x * y * t - z * s), f(y * y + (1 - y * y) * c), f(y * z * t + x * s), 0});
     r.setRow(2, {f(x * z * t + y * s), f(y * z * t - x * s), f(z * z + (1 - z * z) * c), 0});
-    set(r.m, replace);
+    append(r);
 }
 
 void Matrix4::fromQuaternion(const Quaternion& q, bool replace) {
@@ -302,7 +287,7 @@ void Matrix4::fromQuaternion(const Quaternion& q, bool replace) {
     set(r.m, replace);
 }
 
-Quaternion Matrix4::toQuaternion(bool normalize) const {
+Quaternion Matrix4::toQuaternion() const {
     auto at = [this](int i, int j) { return m[4 * i + j]; };
     float q[4];
     const float trace = m[0] + m[5] + m[10];
@@ -325,33 +310,23 @@ Quaternion Matrix4::toQuaternion(bool normalize) const {
     }
     Quaternion out{q[0], q[1], q[2], q[3]};
     const float squared = dot4(out, out);
-    if (normalize && squared != 0 && squared != 1) {
+    if (squared != 0 && squared != 1) {
         const float length = std::sqrt(squared);
         out = {out.x / length, out.y / length, out.z / length, out.w / length};
     }
     return out;
 }
 
-namespace {
-
-// Near the poles, where the cosine falls below the limit (or is not a number), z is left out.
-Vector4 eulerAngles(const Matrix4& r, float smallestCosine) {
-    const float* m = r.m;
+Vector4 Matrix4::eulerFromRotation() const {
     Vector4 e;
     e.y = -std::asin(m[2]);
-    if (std::fabs(std::cos(e.y)) >= smallestCosine) {
+    if (!std::isnan(e.y)) {
         e.x = std::atan2(m[6], m[10]);
         e.z = std::atan2(m[1], m[0]);
     } else {
         e.x = std::atan2(m[4], m[5]);
     }
     return e;
-}
-
-}  // namespace
-
-Vector4 Matrix4::eulerFromRotation() const {
-    return eulerAngles(*this, 0);
 }
 
 bool Matrix4::decompose(Vector4* translation, Matrix4* rotation, Vector4* scale) const {
@@ -403,13 +378,13 @@ bool Matrix4::decomposeShear(Vector4* translation, Matrix4* shearA, Matrix4* she
 }
 
 void Matrix4::interpolate(const Matrix4& other, float t) {
-    const Quaternion q = quaternionSlerp(toQuaternion(true), other.toQuaternion(true), t);
+    const Quaternion q = quaternionSlerp(toQuaternion(), other.toQuaternion(), t);
     const Vector4 place = along(scaled(row(3), 1 - t), other.row(3), t);
     fromQuaternion(q, true);
     setRow(3, {place.x, place.y, place.z, 1});
 }
 
-bool Matrix4::pointAt(const Vector4& target, const Vector4& up, int order) {
+bool Matrix4::pointAt(const Vector4& target, const Vector4& up) {
     Vector4 place, scale;
     Matrix4 shearA, shearB, rotation;
     if (!decomposeShear(&place, &shearA, &shearB, &rotation, &scale)) return false;
@@ -430,30 +405,19 @@ bool Matrix4::pointAt(const Vector4& target, const Vector4& up, int order) {
     rotation.setRow(1, cross3(direction, right));
     rotation.setRow(2, direction);
 
-    if (order != 0) {
-        const Vector4 euler = eulerAngles(rotation, kSmallestScale);
-        const float angles[3] = {euler.x, euler.y, euler.z};
-        rotation = Matrix4();
-        if (order > 0 && order < static_cast<int>(std::size(kEulerSteps))) {
-            const EulerSteps& steps = kEulerSteps[order];
-            for (int i = 0; i < steps.count; ++i) rotation.axisRotation(steps.axes[i], angles[steps.axes[i]]);
-        }
-    }
-
     appendTranslation(place.x, place.y, place.z, true);
     prepend(shearA);
     prepend(shearB);
     prepend(rotation);
-    return prependScale(scale.x, scale.y, scale.z);
+    prependScale(scale.x, scale.y, scale.z);
+    return true;
 }
 
-double Matrix4::perspective(float a, float b, double fieldOfView, bool replace) {
+double Matrix4::perspective(float a, float b, double fieldOfView) {
     const double f = std::cos(fieldOfView / 2) / std::sin(fieldOfView / 2);
-    Matrix4 p;
-    p.setDiagonal(0);
-    p.m[0] = static_cast<float>(f);
-    p.m[5] = static_cast<float>(a / b * f);
-    p.m[10] = p.m[11] = 1;
-    set(p.m, replace);
+    setDiagonal(0);
+    m[0] = static_cast<float>(f);
+    m[5] = static_cast<float>(a / b * f);
+    m[10] = m[11] = 1;
     return a * f;
 }

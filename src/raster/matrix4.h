@@ -50,27 +50,25 @@ class Matrix4 {
     Vector4 transformPoint(float x, float y, float z) const;
     Vector4 transformPointDivide(float x, float y, float z) const;  // x and y divided by w, unless that is 0
     Vector4 transformVector(const Vector4& v) const;
-    void transformVectors(Vector4* out, const Vector4* in, size_t count) const;  // out may be in
 
-    // The point times this matrix and then `projection` (none: null), divided by w and rounded.
-    void projectPoint2D(const int32_t in[2], int32_t out[2], const Matrix4* projection) const;
+    // The point times this matrix and then `projection`, divided by w and rounded.
+    void projectPoint2D(const int32_t in[2], int32_t out[2], const Matrix4& projection) const;
 
     void fromMatrix2D(const Matrix& matrix, float z);
     void fromMatrix2DUnitZ(const Matrix& matrix) { fromMatrix2D(matrix, 1); }
 
-    void appendScale(float sx, float sy, float sz, bool replace = false);
+    void appendScale(float sx, float sy, float sz);
     void appendTranslation(float tx, float ty, float tz, bool replace = false);
-    bool prependScale(float sx, float sy, float sz,
-                      bool check = false);              // check: refuse what canScale refuses
+    void prependScale(float sx, float sy, float sz);
     bool canScale(float sx, float sy, float sz) const;  // the result can still be decomposed
 
-    void axisRotation(int axis, double radians, bool replace = false);  // 0 x, 1 y, 2 z; others do nothing
+    void axisRotation(int axis, double radians);  // 0 x, 1 y, 2 z; others do nothing
     void prependAxisRotation(int axis, double radians);
-    void axisAngleRotation(double radians, const Vector4& unitAxis, bool replace = false);
+    void axisAngleRotation(double radians, const Vector4& unitAxis);
     void fromQuaternion(const Quaternion& q, bool replace = false);
 
     // Of a pure rotation.
-    Quaternion toQuaternion(bool normalize) const;
+    Quaternion toQuaternion() const;
     Vector4 eulerFromRotation() const;
 
     bool decompose(Vector4* translation, Matrix4* rotation, Vector4* scale) const;
@@ -81,10 +79,10 @@ class Matrix4 {
 
     void interpolate(const Matrix4& other, float t);  // place and rotation; the result has unit scale
 
-    // Turns the object so that it faces `target`, keeping its place, scale and shear. `order` 0 keeps the
-    // whole rotation, 1 to 6 only that about some axes.
-    bool pointAt(const Vector4& target, const Vector4& up, int order);
+    // Turns the object so that it faces `target`, keeping its place, scale and shear.
+    bool pointAt(const Vector4& target, const Vector4& up);
 
-    // Returns the focal length in the units of `a`, half the width; b is half the height.
-    double perspective(float a, float b, double fieldOfView, bool replace);
+    // Becomes a projection. Half the width is `a`, half the height b. Returns the focal length in their
+    // units.
+    double perspective(float a, float b, double fieldOfView);
 };

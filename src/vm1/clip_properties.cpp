@@ -30,12 +30,6 @@ bool isMainClip(const DisplayObject& object) {
     return !object.character || object.character->kind == kStageKind || isGuest(object);
 }
 
-// Movies up to version 4 are told scales and angles as the matrix has them, in 16.16.
-bool usesLegacyNumbers(Player& player) {
-    const Ork1ActionContext* context = player.displayList.actions.currentContext;
-    return context && context->legacyRules;
-}
-
 Matrix fixedMatrix(const DisplayObject& object) {
     Matrix matrix = object.matrix;
     matrix.toFixed();
@@ -91,7 +85,7 @@ double Ork1Machine::getClipPropertyNumber(DisplayObject* object, uint32_t index)
         case kXScale:
         case kYScale:
         case kRotation:
-            if (usesLegacyNumbers(player)) return legacyTransform(*object, index);
+            if (isLegacyCode()) return legacyTransform(*object, index);
             [[fallthrough]];
         case kWidth:
         case kHeight:
@@ -176,11 +170,11 @@ bool Ork1Machine::getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom
 
 // --- Writing
 
-// What these movies read is a little off. A scale that they only write back stays, or the clip would shrink
+// What legacy code reads is a little off. A scale that it only writes back stays, or the clip would shrink
 // step by step.
 static bool isWrittenBack(DisplayObject& object, uint32_t scale, double value) {
     constexpr double kSame = 1e-6;
-    return usesLegacyNumbers(object.player()) && std::abs(value - legacyTransform(object, scale)) < kSame;
+    return object.player().ork1->isLegacyCode() && std::abs(value - legacyTransform(object, scale)) < kSame;
 }
 
 void Ork1Machine::setClipProperty(DisplayObject* object, uint32_t index, double value) {

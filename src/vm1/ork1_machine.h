@@ -68,6 +68,12 @@ class Ork1Machine final : public GCRootRegion {
         const Ork1ActionContext* context = player.displayList.actions.currentContext;
         return context && context->version ? context->version : player.movieVersion();
     }
+    // Code of movies up to version 4 knows no NaN and no words for booleans, writes paths with slashes only,
+    // and is told scales and angles as the matrix has them, in 16.16.
+    bool isLegacyCode() const {
+        const Ork1ActionContext* context = player.displayList.actions.currentContext;
+        return context && context->legacyRules;
+    }
     int32_t clipPropertyIndexByName(Ork1Atom name);  // 0 "_x" to 21 "_ymouse"; -1: it is none
 
     // --- objects.cpp: makers of objects; null when there is no memory

@@ -22,12 +22,6 @@
 
 namespace {
 
-// Code of movies up to version 4 writes paths with slashes only.
-bool isLegacyCode(Player& player) {
-    const Ork1ActionContext* context = player.displayList.actions.currentContext;
-    return context && context->legacyRules;
-}
-
 std::string nameOf(const DisplayObject& clip) {
     const Ork1Atom name = clip.name.get().plain();
     if (name.tag() != Ork1Atom::kName) return "?";
@@ -108,7 +102,7 @@ class PathWalk {
     PathWalk(Ork1Machine& machine, const char* path, uint32_t flags)
         : machine_(machine),
           player_(machine.player),
-          legacy_(isLegacyCode(machine.player)),
+          legacy_(machine.isLegacyCode()),
           mayUseMembers_(!(flags & Ork1Machine::kNoMembers)),
           tokens_(path, !legacy_, !(flags & Ork1Machine::kColonIsOrdinary)) {}
 
@@ -235,7 +229,7 @@ Ork1Object* Ork1Machine::resolveTargetPath(Ork1Object* base, const char* path, u
 
 TimelineThread* Ork1Machine::findTarget(TimelineThread* base, const char* path, Access access) {
     Ork1Atom reference = clipAtom(&CodePlace(*this, base).clip);
-    const uint32_t flags = isLegacyCode(player) ? kColonIsOrdinary : 0;
+    const uint32_t flags = isLegacyCode() ? kColonIsOrdinary : 0;
     Ork1Object* object = resolveTargetPath(toObject(&reference), path, flags);
     return object && canAccessObject(object, access) ? object->getDisplayObject() : nullptr;
 }
@@ -279,11 +273,11 @@ static const Unit* findSeparator(const Unit* text, bool legacy) {
 }
 
 const char16_t* Ork1Machine::findVariableSeparator(Ork1String* name) {
-    return name->nameInfo(player).hasSeparator ? findSeparator(name->chars(), isLegacyCode(player)) : nullptr;
+    return name->nameInfo(player).hasSeparator ? findSeparator(name->chars(), isLegacyCode()) : nullptr;
 }
 
 TimelineThread* Ork1Machine::findTargetOrLevel(const char* text, TimelineThread* base, const char** rest) {
-    const char* separator = findSeparator(text, isLegacyCode(player));
+    const char* separator = findSeparator(text, isLegacyCode());
     *rest = separator ? separator + 1 : text;
     if (!separator || separator == text) return &CodePlace(*this, base).clip;
     CharBuffer target;
@@ -298,7 +292,7 @@ class VariablePlace {
   public:
     VariablePlace(Ork1Machine& machine, TimelineThread* base, const char* text) : machine_(machine) {
         Player& player = machine.player;
-        const bool legacy = isLegacyCode(player);
+        const bool legacy = machine.isLegacyCode();
         const Ork1ActionContext* context = player.displayList.actions.currentContext;
         startAt(base);
         PathTokens path(text, !legacy, true);

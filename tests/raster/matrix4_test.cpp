@@ -50,17 +50,11 @@ TEST(Matrix4, PointsAreRowVectors) {
     EXPECT_EQ(m, before);
 
     Matrix4 axisAngle;
-    axisAngle.axisAngleRotation(0.8, {0, 1, 0, 0}, true);
+    axisAngle.axisAngleRotation(0.8, {0, 1, 0, 0});
     Matrix4 axis;
-    axis.axisRotation(1, 0.8, true);
+    axis.axisRotation(1, 0.8);
     expectNear(axisAngle, axis);
-
-    Vector4 points[2] = {{1, 2, 3, 1}, {4, 5, 6, 0}}, apart[2];
-    sample().transformVectors(apart, points, 2);
-    sample().transformVectors(points, points, 2);
-    EXPECT_EQ(points[0], apart[0]);
-    EXPECT_EQ(points[1], apart[1]);
-    expectNear(points[0], sample().transformPoint(1, 2, 3));
+    expectNear(sample().transformVector({1, 2, 3, 1}), sample().transformPoint(1, 2, 3));
 }
 
 TEST(Matrix4, TakesOverPlaneMatrices) {
@@ -112,7 +106,7 @@ TEST(Matrix4, DeterminantAndInverse) {
 
 TEST(Matrix4, ProjectsToWholeUnits) {
     Matrix4 lens;
-    EXPECT_NEAR(lens.perspective(200, 100, kPi / 2, true), 200, 1e-9);
+    EXPECT_NEAR(lens.perspective(200, 100, kPi / 2), 200, 1e-9);
     EXPECT_NEAR(lens.m[0], 1, 1e-6);
     EXPECT_NEAR(lens.m[5], 2, 1e-6);
     EXPECT_EQ(lens.m[11], 1);
@@ -121,15 +115,13 @@ TEST(Matrix4, ProjectsToWholeUnits) {
     away.appendTranslation(0, 0, 4);
     const int32_t in[2] = {100, 50};
     int32_t out[2];
-    away.projectPoint2D(in, out, &lens);
+    away.projectPoint2D(in, out, lens);
     EXPECT_EQ(out[0], 25);
     EXPECT_EQ(out[1], 25);
     const int32_t corner[2] = {50, 50};
-    away.projectPoint2D(corner, out, &lens);
+    away.projectPoint2D(corner, out, lens);
     EXPECT_EQ(out[0], 12) << "halves go to the even number";
-    Matrix4().projectPoint2D(in, out, nullptr);
-    EXPECT_EQ(out[0], 100);
-    Matrix4().projectPoint2D(in, out, &lens);  // w is 0: no division
+    Matrix4().projectPoint2D(in, out, lens);  // w is 0: no division
     EXPECT_EQ(out[1], 100);
     expectNear(lens.transformPointDivide(8, 8, 2), {4, 8, 2, 2});
 }
@@ -186,23 +178,20 @@ TEST(Matrix4, ShearsAndAllElseRebuildTheMatrix) {
 }
 
 TEST(Matrix4, RefusesScalesThatCannotBeUndone) {
-    Matrix4 m = diagonal(2, 3, 4);
-    EXPECT_FALSE(m.prependScale(1, 1e-6f, 1, true));
-    EXPECT_EQ(m, diagonal(2, 3, 4));
-    EXPECT_TRUE(m.prependScale(0.5f, 1, -1, true));
-    EXPECT_EQ(m, diagonal(1, 3, -4));
+    EXPECT_FALSE(diagonal(2, 3, 4).canScale(1, 1e-6f, 1));
+    EXPECT_TRUE(diagonal(2, 3, 4).canScale(0.5f, 1, -1));
     EXPECT_FALSE(diagonal(0, 1, 1).canScale(0.5f, 2, 2));
     EXPECT_TRUE(diagonal(0, 1, 1).canScale(1.5f, 2, 2)) << "growing is never refused";
 }
 
 TEST(Matrix4, QuaternionsAndMatricesAgree) {
-    EXPECT_EQ(Matrix4().toQuaternion(true), (Quaternion{0, 0, 0, 1}));
+    EXPECT_EQ(Matrix4().toQuaternion(), (Quaternion{0, 0, 0, 1}));
     const Vector4 axes[] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0.6f, 0, 0.8f, 0}};
     for (const Vector4& axis : axes) {
         for (double angle : {0.3, 2.0, 3.1}) {  // the last ones have a negative trace
             Matrix4 turned, again;
             turned.axisAngleRotation(angle, axis);
-            const Quaternion q = turned.toQuaternion(false);
+            const Quaternion q = turned.toQuaternion();
             again.fromQuaternion(q, true);
             expectNear(again, turned);
             Vector4 axisBack;
@@ -232,23 +221,20 @@ TEST(Matrix4, TurnsToFaceATarget) {
     Matrix4 m = diagonal(2, 2, 2);
     m.appendTranslation(0, 0, 10);
     const Matrix4 original = m;
-    ASSERT_TRUE(m.pointAt({0, 0, 0, 0}, {0, 1, 0, 0}, 0));
+    ASSERT_TRUE(m.pointAt({0, 0, 0, 0}, {0, 1, 0, 0}));
     expectNear(m.row(2), {0, 0, 2, 0});
     expectNear(m.row(3), {0, 0, 10, 1});
 
     m = original;
-    ASSERT_TRUE(m.pointAt({-10, 0, 10, 0}, {0, 1, 0, 0}, 0));
+    ASSERT_TRUE(m.pointAt({-10, 0, 10, 0}, {0, 1, 0, 0}));
     expectNear(m.row(2), {2, 0, 0, 0});
-    m = original;
-    ASSERT_TRUE(m.pointAt({-10, 0, 10, 0}, {0, 1, 0, 0}, 4));  // only the turn about z, which is none
-    expectNear(m, original);
 
     m = original;
-    EXPECT_FALSE(m.pointAt({0, 0, 10, 0}, {0, 1, 0, 0}, 0)) << "it is there already";
-    EXPECT_FALSE(m.pointAt({0, 10, 10, 0}, {0, 1, 0, 0}, 0)) << "up lies in the direction";
+    EXPECT_FALSE(m.pointAt({0, 0, 10, 0}, {0, 1, 0, 0})) << "it is there already";
+    EXPECT_FALSE(m.pointAt({0, 10, 10, 0}, {0, 1, 0, 0})) << "up lies in the direction";
     EXPECT_EQ(m, original);
     Matrix4 flat = diagonal(1, 0, 1);
-    EXPECT_FALSE(flat.pointAt({1, 2, 3, 0}, {0, 1, 0, 0}, 0));
+    EXPECT_FALSE(flat.pointAt({1, 2, 3, 0}, {0, 1, 0, 0}));
 }
 
 }  // namespace

@@ -72,7 +72,7 @@ TEST(ProjectedQuad, MapsTheScreenBackToTheBitmap) {
 Perspective stage(int scale) {
     Perspective p;
     const float half = 50.0f * scale;
-    p.focalLength = static_cast<float>(p.projection.perspective(half, half, std::acos(-1.0) / 2, true));
+    p.focalLength = static_cast<float>(p.projection.perspective(half, half, std::acos(-1.0) / 2));
     Matrix4 screen;
     screen.m[0] = screen.m[5] = half;
     screen.m[12] = screen.m[13] = half;

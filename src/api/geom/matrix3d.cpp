@@ -14,7 +14,6 @@ namespace ork2 {
 namespace {
 
 constexpr int kTranslation = 12, kAxes = 3;
-constexpr int kWholeRotation = 0;  // the order for Matrix4::pointAt
 
 enum class Orientation { kEulerAngles, kAxisAngle, kQuaternion };
 enum Part { kTranslationPart, kRotationPart, kScalePart, kPartCount };
@@ -68,7 +67,7 @@ Vector4 describeRotation(const Matrix4& rotation, Orientation orientation) {
         const Vector4 angles = rotation.eulerFromRotation();
         return {angles.x, angles.y, angles.z, 0};
     }
-    const Quaternion quaternion = rotation.toQuaternion(true);
+    const Quaternion quaternion = rotation.toQuaternion();
     if (orientation == Orientation::kQuaternion) return quaternion;
     Vector4 axis;
     double angle = 0;
@@ -238,7 +237,7 @@ bool Matrix3DNatives::pointAt(NativeCall& call, Matrix3DObject* self, ScriptObje
                               ScriptObject* up) {
     const Vector4 place = vectorArgument(call, target, "target"), upward = vectorArgument(call, up, "up");
     bool turned = false;
-    change(self, [&](Matrix4& m) { turned = m.pointAt(place, upward, kWholeRotation); });
+    change(self, [&](Matrix4& m) { turned = m.pointAt(place, upward); });
     return turned;
 }
 
@@ -307,7 +306,7 @@ Matrix3DObject* Utils3DNatives::pointAt(NativeCall& call, AbstractClass*, Matrix
                                         ScriptObject* target, ScriptObject* up, double t) {
     Matrix4 result = matrixArgument(call, m, "m"), turned = result;
     const Vector4 place = vectorArgument(call, target, "target"), upward = vectorArgument(call, up, "up");
-    if (turned.pointAt(place, upward, kWholeRotation)) result.interpolate(turned, float(t));
+    if (turned.pointAt(place, upward)) result.interpolate(turned, float(t));
     return Matrix3DObject::make(PlayerToplevel::of(call), result);
 }
 

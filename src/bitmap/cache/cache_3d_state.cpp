@@ -100,7 +100,7 @@ Matrix compositedMatrix(DisplayObject& object, Point corner) {
     const Cache3DState::View view = Cache3DState::viewOf(object, corner);
     const int32_t origin[2] = {};
     int32_t seen[2];
-    view.toEye.projectPoint2D(origin, seen, &view.perspective.projection);
+    view.toEye.projectPoint2D(origin, seen, view.perspective.projection);
     Matrix out = flatMatrixToWindow(object);
     out.tx = seen[0];
     out.ty = seen[1];

@@ -24,7 +24,7 @@ Perspective PerspectiveSettings::update(int32_t scale, FloatPoint eye, const Mat
     const float halfWidth = half(stageSize.x), halfHeight = half(stageSize.y);
     Perspective out;
     out.scale = float(scale);
-    out.focalLength = float(out.projection.perspective(halfWidth, halfHeight, fieldOfView_, true));
+    out.focalLength = float(out.projection.perspective(halfWidth, halfHeight, fieldOfView_));
     out.projection.appendScale(halfWidth, halfHeight, 1);
     out.projection.appendTranslation(eye.x, eye.y, 0);
     Matrix4 toSurface;

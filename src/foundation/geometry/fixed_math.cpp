@@ -32,22 +32,21 @@ constexpr auto turnCosines = [] {
     return turn;
 }();
 
-int32_t cosine(int64_t angle, int bitsIn, int bitsOut) {
-    const int64_t wholeDegrees = (angle >> bitsIn) % 360, fraction = angle & ((int64_t(1) << bitsIn) - 1);
-    const int64_t inTurn = (wholeDegrees < 0 ? wholeDegrees + 360 : wholeDegrees) << bitsIn | fraction;
-    const int64_t steps = ((inTurn * kStepsPerTurn << 16) >> bitsIn) / 360;  // 16.16
+int32_t cosine(int64_t angle) {
+    constexpr int64_t kTurn = 360 << 16;
+    const int64_t inTurn = angle % kTurn + (angle % kTurn < 0 ? kTurn : 0);
+    const int64_t steps = inTurn * kStepsPerTurn / 360;  // 16.16
     const int32_t from = turnCosines[size_t(steps >> 16)], to = turnCosines[size_t(steps >> 16) + 1];
-    int32_t value = from + fixedMul(to - from, int32_t(steps & 0xFFFF));
-    return bitsOut >= 16 ? value << (bitsOut - 16) : (value + (0x8000 >> bitsOut)) >> (16 - bitsOut);
+    return from + fixedMul(to - from, int32_t(steps & 0xFFFF));
 }
 
-int32_t atan2Degrees(int64_t y, int64_t x, int bitsOut) {
+int32_t atan2Degrees(int64_t y, int64_t x) {
     double degrees = y < 0 ? -90 : 90;
     if (x != 0) {
         const double turn = std::copysign(180.0, double(y));
         degrees = std::atan(double(y) / double(x)) * (180 / M_PI) + (x < 0 ? turn : 0);
     }
-    return roundToInt(degrees * double(int64_t(1) << bitsOut));
+    return roundToInt(degrees * 65536);
 }
 
 }  // namespace
@@ -60,20 +59,20 @@ int32_t fixedDiv(int32_t a, int32_t b) {
     return saturateToInt32(half >= 0 ? half + (twice & 1) : half - (twice & 1));
 }
 
-int32_t fixedCos(int32_t angle, int bitsIn, int bitsOut) {
-    return cosine(angle, bitsIn, bitsOut);
+int32_t fixedCos(int32_t angle) {
+    return cosine(angle);
 }
 
-int32_t fixedSin(int32_t angle, int bitsIn, int bitsOut) {
-    return cosine(angle - (int64_t(90) << bitsIn), bitsIn, bitsOut);
+int32_t fixedSin(int32_t angle) {
+    return cosine(angle - (int64_t(90) << 16));
 }
 
-int32_t fixedAtan2(int32_t y, int32_t x, int bitsOut) {
-    return atan2Degrees(y, x, bitsOut);
+int32_t fixedAtan2(int32_t y, int32_t x) {
+    return atan2Degrees(y, x);
 }
 
 int32_t pointAngle(Point p, Point centre) {
-    return atan2Degrees(int64_t(p.y) - centre.y, int64_t(p.x) - centre.x, 16);
+    return atan2Degrees(int64_t(p.y) - centre.y, int64_t(p.x) - centre.x);
 }
 
 Point pointOnCircle(int32_t radius, int32_t angle, Point centre) {

@@ -6,8 +6,8 @@
 #include <cmath>
 #include <vector>
 
-#include "platform/linux/font_map.h"
 #include "platform/linux/glyph_pictures.h"
+#include "platform/linux/scaled_font.h"
 
 namespace host {
 

@@ -24,7 +24,7 @@
 #include "foundation/patience.h"
 #include "memory/script_thread.h"
 #include "platform/host/font_file.h"
-#include "platform/linux/font_map.h"
+#include "platform/linux/scaled_font.h"
 #include FT_FREETYPE_H
 #include FT_ADVANCES_H
 #include FT_TRUETYPE_TABLES_H
@@ -241,7 +241,8 @@ class FontMap {
     };
 
     // As Pango would load it, which looks through all installed fonts for each size: text that grows would
-    // wait for that. Fontconfig has rules for single sizes, so it is asked each time, about this file alone.
+    // wait for that. Fontconfig has rules for fonts of single sizes, so it is asked each time, about this
+    // file alone. Its rules for patterns have been applied once, at another size.
     cairo_scaled_font_t* scale(FontId id, double size) {
         Font& font = fonts_[id];
         if (!font.faces) {

@@ -1,7 +1,7 @@
 #include <cairo-ft.h>
 
 #include "platform/host/font.h"
-#include "platform/linux/font_map.h"
+#include "platform/linux/scaled_font.h"
 
 namespace host {
 namespace {

@@ -6,7 +6,7 @@
 #include <queue>
 #include <tuple>
 
-#include "platform/linux/font_map.h"
+#include "platform/linux/scaled_font.h"
 
 namespace host {
 namespace {

@@ -103,8 +103,8 @@ class MovieThread : public TimelineThread {
     int32_t levelNumber = 0;
     Member<MovieThread> nextLevel;
     Member<MovieThread> parentMovie;  // that it was loaded into, or null
-    // The outermost one that it shares classes with: of its site, around or importing it, and by that site's
-    // wish. Null: it has its own, as no other site may bring a movie among the classes of its like.
+    // Whose classes it shares: those of the outermost movie of its site, around or importing it, or in a page
+    // of another site and the first script machine those of another copy of it. Null: it has its own.
     Member<MovieThread> home;
     Member<GCRefCounted> classLibrary;  // of the second script machine, for all movies with this home
 

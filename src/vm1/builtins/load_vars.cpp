@@ -20,16 +20,11 @@ namespace {
 
 using Request = std::unique_ptr<UrlRequest>;
 
-std::string textOf(Ork1Machine& machine, Ork1Atom value) {
-    const OwnedText text = machine.toCString(value);
-    return text ? text.get() : "";
-}
-
 // Null: there is no such argument, or it may not be loaded.
 Request makeRequest(Ork1NativeCall& call, SecurityContext* asker) {
     call.result = Ork1Atom::boolean(false);
     if (!call.argumentCount) return nullptr;
-    const std::string url = textOf(call.machine(), call.arguments[0]);
+    const std::string url = bytesOf(call.machine(), call.arguments[0]);
     if (!call.machine().isLoadableUrl(url.c_str())) return nullptr;
     auto request = std::make_unique<UrlRequest>(call.player, asker);
     request->url.assign(url.c_str());
@@ -40,7 +35,7 @@ std::string headerText(Ork1Machine& machine, Ork1Object* object) {
     constexpr int32_t kMostElements = 2048;  // an array may claim any length
     Ork1Atom type, list;
     const bool hasType = machine.getMemberByName(object, "contentType", &type) && type.isText();
-    const std::string contentType = hasType ? textOf(machine, type) : "";
+    const std::string contentType = hasType ? bytesOf(machine, type) : "";
     std::vector<CustomHeader> headers;
     if (machine.getMemberByName(object, "_customHeaders", &list) && list.plain().isObject()) {
         Ork1Object* array = list.plain().object();
@@ -48,7 +43,7 @@ std::string headerText(Ork1Machine& machine, Ork1Object* object) {
             Ork1Atom name, value;
             if (array->getElement(i, &name) && array->getElement(i + 1, &value) && name.isText() &&
                 value.isText()) {
-                headers.emplace_back(textOf(machine, name), textOf(machine, value));
+                headers.emplace_back(bytesOf(machine, name), bytesOf(machine, value));
             }
         }
     }
@@ -59,8 +54,8 @@ std::string headerText(Ork1Machine& machine, Ork1Object* object) {
 bool addContent(Ork1NativeCall& call, UrlRequest& request) {
     Ork1Machine& machine = call.machine();
     const bool byGet =
-        call.argumentCount > 2 && equalsNoCase(textOf(machine, call.arguments[2]).c_str(), "GET");
-    std::string content = textOf(machine, call.thisValue);
+        call.argumentCount > 2 && equalsNoCase(bytesOf(machine, call.arguments[2]).c_str(), "GET");
+    std::string content = bytesOf(machine, call.thisValue);
     if (machine.version() > 5 && call.player.scriptRun.useCodepage) {
         const OwnedText converted = convertFromUtf8(content.c_str(), kEncodingSystemScript);
         if (converted) content = converted.get();
@@ -125,7 +120,7 @@ void decode(Ork1NativeCall& call) {
         call.result = Ork1Atom::boolean(false);
     } else if (Ork1Object* object = call.thisObject()) {
         Ork1Machine& machine = call.machine();
-        machine.decodeVariables(object, textOf(machine, call.arguments[0]).c_str(), machine.version());
+        machine.decodeVariables(object, bytesOf(machine, call.arguments[0]).c_str(), machine.version());
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
 
 #include "vm1/object/ork1_atom.h"
 
@@ -42,6 +43,9 @@ struct Ork1NativeCall {
     DisplayObject* thisClip();
     DisplayObject* clipNamedBy(Ork1Atom value);  // a clip, or a path as seen from the caller's clip
 };
+
+// The value as a text in the encoding of the movie whose code runs.
+std::string bytesOf(Ork1Machine& machine, Ork1Atom value);
 
 // A native class: its number, by which the class library binds it, and its methods. Each has a source file of
 // its own; a large one has several, each with its part of the methods.

@@ -69,6 +69,11 @@ DisplayObject* Ork1NativeCall::clipNamedBy(Ork1Atom value) {
     return named ? named->displayObject.get() : nullptr;
 }
 
+std::string bytesOf(Ork1Machine& machine, Ork1Atom value) {
+    const OwnedText text = machine.toCString(value);
+    return text ? text.get() : "";
+}
+
 // --- Native functions
 
 static void doNothing(Ork1NativeCall&) {}
@@ -147,9 +152,8 @@ uint16_t takeVersionPrefix(const char** name) {
         const char* text;
         uint16_t attribute;
     };
-    constexpr Prefix kPrefixes[] = {{"10", kHiddenFrom9}, {"1", 0},
-                                    {"6", kHiddenTo5},    {"7", kHiddenTo6},
-                                    {"8", kHiddenFrom7},  {"9", kHiddenFrom8}};
+    constexpr Prefix kPrefixes[] = {{"10", kHiddenTo9}, {"1", 0},          {"6", kHiddenTo5},
+                                    {"7", kHiddenTo6},  {"8", kHiddenTo7}, {"9", kHiddenTo8}};
     for (const Prefix& prefix : kPrefixes) {
         const size_t length = std::strlen(prefix.text);
         if (std::strncmp(*name, prefix.text, length)) continue;

@@ -29,12 +29,6 @@ Ork1Atom convert(Ork1Machine& machine, Ork1Object& object, Ork1Atom method) {
 
 constexpr int32_t kFirstWithUnicode = 6;
 
-// Code of movies up to version 4 knows no NaN and no words for booleans.
-bool isLegacyCode(Player& player) {
-    const Ork1ActionContext* context = player.displayList.actions.currentContext;
-    return context && context->legacyRules;
-}
-
 bool isDigits(const char* text, const char* end, char highest) {
     for (; text != end; ++text) {
         if (*text < '0' || *text > highest) return false;
@@ -97,7 +91,7 @@ OwnedText Ork1Machine::toCString(Ork1Atom value) {
         case Ork1Atom::kNull:
             return copyString("null");
         case Ork1Atom::kBoolean:
-            if (isLegacyCode(player)) return copyString(value.isTrue() ? "1" : "0");
+            if (isLegacyCode()) return copyString(value.isTrue() ? "1" : "0");
             return copyString(value.isTrue() ? "true" : "false");
         case Ork1Atom::kString:
         case Ork1Atom::kName:
@@ -164,7 +158,7 @@ Ork1Atom Ork1Machine::toName(Ork1Atom value) {
 
 double Ork1Machine::toNumberSlowly(Ork1Atom value, bool forProperty) {
     value = value.plain();
-    const double none = isLegacyCode(player) && !forProperty ? 0 : makeNaN();
+    const double none = isLegacyCode() && !forProperty ? 0 : makeNaN();
     switch (value.type()) {
         case Ork1Atom::kInteger:
         case Ork1Atom::kDouble:

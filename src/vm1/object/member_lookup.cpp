@@ -89,9 +89,9 @@ Ork1PropertyHooks* Ork1Object::findHooks(Ork1Atom name) {
 // --- Prototypes
 
 bool isHiddenFrom(uint16_t attributes, int32_t movieVersion) {
-    constexpr uint16_t kAny = kHiddenTo5 | kHiddenTo6 | kHiddenFrom7 | kHiddenFrom8 | kHiddenFrom9;
+    constexpr uint16_t kAny = kHiddenTo5 | kHiddenTo6 | kHiddenTo7 | kHiddenTo8 | kHiddenTo9;
     if (!(attributes & kAny) || movieVersion >= 10) return false;
-    constexpr uint16_t kHides[] = {kHiddenTo6, kHiddenFrom7, kHiddenFrom8, kHiddenFrom9};
+    constexpr uint16_t kHides[] = {kHiddenTo6, kHiddenTo7, kHiddenTo8, kHiddenTo9};
     return movieVersion <= 5 || (attributes & kHides[movieVersion - 6]);
 }
 

@@ -17,17 +17,17 @@ constexpr uint16_t kPlainAttributes = kDontEnumerate | kDontDelete | kHiddenTo5;
 
 // Attributes that a store takes away, because the movie that writes cannot know them.
 uint16_t bitsClearedByStore(int32_t movieVersion) {
-    if (movieVersion <= 5) return kHiddenTo5 | kHiddenTo6 | kHiddenFrom7 | kHiddenFrom8 | kHiddenFrom9;
-    if (movieVersion <= 7) return kHiddenFrom7 | kHiddenFrom8 | kHiddenFrom9;
-    if (movieVersion == 8) return kHiddenFrom8 | kHiddenFrom9;
-    return movieVersion == 9 ? kHiddenFrom9 : 0;
+    if (movieVersion <= 5) return kHiddenTo5 | kHiddenTo6 | kHiddenTo7 | kHiddenTo8 | kHiddenTo9;
+    if (movieVersion <= 7) return kHiddenTo7 | kHiddenTo8 | kHiddenTo9;
+    if (movieVersion == 8) return kHiddenTo8 | kHiddenTo9;
+    return movieVersion == 9 ? kHiddenTo9 : 0;
 }
 
 // An accessor that is newer than the movie gives way to the value that the movie writes.
 bool isNewerThan(int32_t movieVersion, uint16_t attributes) {
-    return ((attributes & kHiddenFrom7) && movieVersion < 8) ||
-           ((attributes & kHiddenFrom8) && movieVersion < 9) ||
-           ((attributes & kHiddenFrom9) && movieVersion <= 9);
+    return ((attributes & kHiddenTo7) && movieVersion < 8) ||
+           ((attributes & kHiddenTo8) && movieVersion < 9) ||
+           ((attributes & kHiddenTo9) && movieVersion <= 9);
 }
 
 // The object has got the prototype, and with it perhaps event handlers.

@@ -6,28 +6,29 @@
 #include "vm1/object/ork1_atom.h"
 #include "vm1/object/ork1_string.h"
 
-// Attributes of a member. From kBelow6 on they hide it from movies of some versions.
+// Attributes of a member. kHiddenTo5 and its like hide it from movies up to that version, kClearedByStore
+// from those of version 6 and above.
 enum Ork1Attribute : uint16_t {
     kDontEnumerate = 0x0001,
     kDontDelete = 0x0002,
     kReadOnly = 0x0004,
     kForceWrite = 0x0040,  // only as an argument: writes a read-only member; never stored
-    kHiddenTo5 = 0x0080,   // from movies up to version 5
+    kHiddenTo5 = 0x0080,
     kClearedByStore = 0x0100,
     kNoInheritedSetter = 0x0200,  // as an argument: a new member is made without asking prototypes
     kHiddenTo6 = 0x0400,
     kHasHooks = 0x0800,  // accessor or watcher
-    kHiddenFrom7 = 0x1000,
-    kHiddenFrom8 = 0x2000,
-    kHiddenFrom9 = 0x4000,
+    kHiddenTo7 = 0x1000,
+    kHiddenTo8 = 0x2000,
+    kHiddenTo9 = 0x4000,
 };
 
 // Those that hide a member from reads by code of a version.
 inline uint16_t attributesHiddenFromCode(int32_t version) {
-    constexpr uint16_t kFrom8 = kHiddenFrom8 | kHiddenFrom9, kFrom7 = kHiddenFrom7 | kFrom8;
+    constexpr uint16_t kTo8 = kHiddenTo8 | kHiddenTo9, kTo7 = kHiddenTo7 | kTo8;
     static constexpr uint16_t kFromVersion5[] = {
-        kHiddenTo5 | kHiddenTo6 | kFrom7, kClearedByStore | kHiddenTo6 | kFrom7, kClearedByStore | kFrom7,
-        kClearedByStore | kFrom8,         kClearedByStore | kHiddenFrom9,        kClearedByStore};
+        kHiddenTo5 | kHiddenTo6 | kTo7, kClearedByStore | kHiddenTo6 | kTo7, kClearedByStore | kTo7,
+        kClearedByStore | kTo8,         kClearedByStore | kHiddenTo9,        kClearedByStore};
     return kFromVersion5[std::clamp(version, 5, 10) - 5];
 }
 

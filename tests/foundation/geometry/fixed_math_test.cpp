@@ -28,7 +28,6 @@ TEST(FixedMath, CosineAndSineFollowTheCircle) {
         EXPECT_EQ(fixedCos(i * 90 << 16), quarters[i & 3]) << i;
         EXPECT_EQ(fixedSin(i * 90 << 16), quarters[(i - 1) & 3]) << i;
     }
-    EXPECT_EQ(fixedCos(60 << 8, 8, 14), fixedCos(60 << 16) / 4);
 }
 
 TEST(FixedMath, ArcTangentByQuadrant) {

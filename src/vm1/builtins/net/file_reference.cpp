@@ -93,11 +93,6 @@ Native* attach(Ork1Object& object) {
 
 // --- Arguments
 
-std::string textOf(Ork1Machine& machine, Ork1Atom value) {
-    const OwnedText text = machine.toCString(value);
-    return text ? text.get() : "";
-}
-
 // False: they are not as they must be. This system knows files by their endings alone, but the types of
 // another one are given for all filters or for none.
 bool readFilters(Ork1NativeCall& call, std::vector<FileFilter>* filters) {
@@ -116,11 +111,11 @@ bool readFilters(Ork1NativeCall& call, std::vector<FileFilter>* filters) {
             !machine.getMemberByName(object, "extension", &extension)) {
             return false;
         }
-        filters->push_back({textOf(machine, description), textOf(machine, extension)});
+        filters->push_back({bytesOf(machine, description), bytesOf(machine, extension)});
         if (filters->back().description.empty() || filters->back().extensions.empty()) return false;
         const bool hasType = machine.getMemberByName(object, "macType", &type);
         if (i == 0) haveTypes = hasType;
-        if (hasType != haveTypes || (hasType && textOf(machine, type).empty())) return false;
+        if (hasType != haveTypes || (hasType && bytesOf(machine, type).empty())) return false;
     }
     return true;
 }
@@ -183,7 +178,7 @@ void browse(Call& call) {
 // The URL of a transfer, or none and the reason is told.
 std::optional<Url> transferUrl(Call& call, bool isUpload) {
     Url url;
-    url.set(textOf(call.native.machine(), call.native.arguments[0]).c_str(), &call.context.url());
+    url.set(bytesOf(call.native.machine(), call.native.arguments[0]).c_str(), &call.context.url());
     if (!url.hasText() || url.scheme != Url::kWeb) {
         if (isUpload) call.file.fail(call.context, url);
         return std::nullopt;
@@ -200,7 +195,7 @@ void upload(Call& call) {
     Ork1NativeCall& native = call.native;
     if (!call.mayUpload || !call.file.isToBeRead() || !native.argumentCount) return;
     const std::string field =
-        native.argumentCount > 1 ? textOf(native.machine(), native.arguments[1]) : "Filedata";
+        native.argumentCount > 1 ? bytesOf(native.machine(), native.arguments[1]) : "Filedata";
     if (field.empty() || field == "null") return;
     const std::optional<Url> url = transferUrl(call, true);
     if (!url) return;
@@ -210,9 +205,9 @@ void upload(Call& call) {
 
 void download(Call& call) {
     Ork1NativeCall& native = call.native;
-    if (!call.mayDownload || !native.argumentCount || textOf(native.machine(), native.arguments[0]).empty())
+    if (!call.mayDownload || !native.argumentCount || bytesOf(native.machine(), native.arguments[0]).empty())
         return;
-    std::string name = native.argumentCount > 1 ? textOf(native.machine(), native.arguments[1]) : "";
+    std::string name = native.argumentCount > 1 ? bytesOf(native.machine(), native.arguments[1]) : "";
     if (!FileReference::isValidName(name)) return;
     const std::optional<Url> url = transferUrl(call, false);
     if (!url) return;
@@ -259,7 +254,7 @@ void getPostData(Call& call) {
 }
 
 void setPostData(Call& call) {
-    const std::string text = textOf(call.native.machine(), call.native.argument(0));
+    const std::string text = bytesOf(call.native.machine(), call.native.argument(0));
     if (!text.empty() && text != "null") call.file.variables = text;
 }
 

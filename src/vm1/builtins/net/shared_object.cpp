@@ -47,11 +47,6 @@ void Ork1SharedObject::detach() {
 
 // --- The data
 
-static std::string textOf(Ork1Machine& machine, Ork1Atom name) {
-    const OwnedText text = machine.toCString(name);
-    return text ? text.get() : "";
-}
-
 void Ork1SharedObject::createData() {
     Ork1Machine& machine = *player.ork1;
     data_ = machine.newPlainObject();
@@ -73,7 +68,7 @@ std::optional<SharedObject::Image> Ork1SharedObject::encode() {
     Ork1AmfWriter writer(machine);
     const bool hasData = writer.writeSharedObjectData(*data_, serverVersion, [&](Ork1Atom name) {
         const auto state =
-            memberStates.empty() ? memberStates.end() : memberStates.find(textOf(machine, name));
+            memberStates.empty() ? memberStates.end() : memberStates.find(bytesOf(machine, name));
         return state == memberStates.end() ? uint8_t(kConfirmed) : state->second;
     });
     if (isLocal() && writer.hasUnclearReferences())
@@ -113,7 +108,7 @@ std::optional<uint32_t> Ork1SharedObject::readData(std::span<const uint8_t> data
     Ork1AmfReader reader(machine, data);
     reader.areDatesCounted = isLocal() && formOfData(data) == AmfDataForm::kAmf0OfSecondMachine;
     const uint32_t word = reader.readSharedObjectData(*data_, data.size(), [&](Ork1Atom name, uint8_t state) {
-        if (state && !isLocal()) memberStates[textOf(machine, name)] = kChanged;
+        if (state && !isLocal()) memberStates[bytesOf(machine, name)] = kChanged;
     });
     if (!isLocal()) serverVersion = word;
     if (!original && isLocal() && reader.hasUnknownClasses()) {
@@ -136,7 +131,7 @@ void Ork1SharedObject::removeMember(const std::string& name) {
 }
 
 void Ork1SharedObject::noteChange(Ork1Atom name) {
-    memberStates[textOf(*player.ork1, name)] |= kChanged;
+    memberStates[bytesOf(*player.ork1, name)] |= kChanged;
 }
 
 static Ork1SharedObject* ownerOfData(Ork1Object& data) {
@@ -155,7 +150,7 @@ bool Ork1SharedObject::isChange(Ork1Atom name, Ork1Atom value) const {
     const Ork1Property* const record = data_->findProperty(name);
     if (!record || record->attributes() & kDontEnumerate) return true;
     return !machine.strictEquals(record->value, value) ||
-           (value.isObject() && !objectEncodings_.contains(textOf(machine, name)));
+           (value.isObject() && !objectEncodings_.contains(bytesOf(machine, name)));
 }
 
 void storeSharedMember(Ork1Object& data, Ork1Atom name, Ork1Atom value) {
@@ -228,7 +223,7 @@ SharedObjects& objectsOf(const Ork1NativeCall& call) {
 }
 
 std::string textArgument(Ork1NativeCall& call, uint32_t index) {
-    return textOf(call.machine(), call.argument(index));
+    return bytesOf(call.machine(), call.argument(index));
 }
 
 bool isTrue(Ork1Atom value) {

@@ -35,8 +35,7 @@ std::vector<uint8_t> Ork1SharedObject::writeChanges() {
     noteChangedObjects();
     Ork1AmfWriter writer(machine);
     const auto takeChange = [&](Ork1Atom name) {
-        const OwnedText text = machine.toCString(name);
-        const auto state = memberStates.find(text ? text.get() : "");
+        const auto state = memberStates.find(bytesOf(machine, name));
         if (state == memberStates.end() || state->second != kChanged) return false;
         state->second = kSent;
         return true;

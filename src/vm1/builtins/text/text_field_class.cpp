@@ -21,11 +21,6 @@
 
 // TextField: its making and its methods. The properties are in text_field_properties.cpp.
 
-std::string bytesOf(Ork1Machine& machine, Ork1Atom value) {
-    const OwnedText text = machine.toCString(value);
-    return text ? text.get() : "";
-}
-
 std::string bytesFor(const TextField& field, Ork1Machine& machine, Ork1Atom value) {
     const int32_t own = field.movieVersion(), codes = machine.version();
     const std::string text = bytesOf(machine, value);

@@ -13,7 +13,6 @@ class TextField;
 
 // What the natives of TextField, TextFormat and StyleSheet share.
 
-std::string bytesOf(Ork1Machine& machine, Ork1Atom value);  // as a text in the movie's encoding
 std::string bytesFor(const TextField& field, Ork1Machine& machine, Ork1Atom value);  // of the field's movie
 
 // The field of `this`, with the latest value of its variable; null: it has none.

@@ -14,11 +14,6 @@
 // TextRenderer: how scripts tune advanced anti-aliasing, for the movie whose code runs.
 namespace {
 
-std::string textOf(Ork1NativeCall& call, uint32_t argument) {
-    const OwnedText text = call.machine().toCString(call.argument(argument));
-    return text ? text.get() : "";
-}
-
 void readNumber(Ork1Machine& machine, Ork1Object* object, const char* name, float* out) {
     Ork1Atom value;
     if (machine.getMemberByName(object, name, &value) && value.isNumber()) *out = float(value.number());
@@ -31,9 +26,10 @@ void setTable(Ork1NativeCall& call) {
     if (!movie || !call.argument(3).isObject() ||
         !std::all_of(call.arguments, call.arguments + 3, std::mem_fn(&Ork1Atom::isText)))
         return;
-    const std::string name = textOf(call, 0);
-    const uint32_t style = (std::ranges::find(kStyles, textOf(call, 1)) - kStyles) % std::size(kStyles);
-    const AntialiasColor color = textOf(call, 2) == "light" ? kLightText : kDarkText;
+    const std::string name = bytesOf(machine, call.arguments[0]);
+    const uint32_t style =
+        (std::ranges::find(kStyles, bytesOf(machine, call.arguments[1])) - kStyles) % std::size(kStyles);
+    const AntialiasColor color = bytesOf(machine, call.arguments[2]) == "light" ? kLightText : kDarkText;
     Ork1Object* table = call.arguments[3].object();
     std::vector<AntialiasRow> rows;
     for (int32_t i = 0, count = table->getLength(); i < count && !machine.isOutOfTime(); ++i) {
@@ -63,7 +59,7 @@ void getMode(Ork1NativeCall& call) {
 }
 
 void setMode(Ork1NativeCall& call) {
-    const std::string mode = textOf(call, 0);
+    const std::string mode = bytesOf(call.machine(), call.argument(0));
     MovieThread* movie = call.clip ? call.clip->movie : call.player.currentMovie;
     if (movie)
         setAntialiasMode(*movie, mode == "default" ? MovieThread::kDefaultAntialiasMode : mode == "on");
@@ -85,7 +81,7 @@ void getDisplayMode(Ork1NativeCall& call) {
 
 void setDisplayMode(Ork1NativeCall& call) {
     if (call.argumentCount != 1 || !call.arguments[0].isText()) return;
-    setLcdDisplay(call.player, textOf(call, 0) != "crt");
+    setLcdDisplay(call.player, bytesOf(call.machine(), call.arguments[0]) != "crt");
 }
 
 constexpr Ork1NativeMethod kMethods[] = {{0, construct},       {1, setTable},       {2, getMode},

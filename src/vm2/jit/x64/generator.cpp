@@ -439,7 +439,7 @@ void Generator::protect() {
     as_.store(Width::k32, at(kRbp, frame_.offsetOf(FrameArea::kCallStackNode) + kNodeLanding), kRax);
 }
 
-// Where CompiledFrame::enterHandler jumps to: takes the machine frame back and goes on at the handler.
+// Where Landing::enter jumps to: takes the machine frame back and goes on at the handler.
 void Generator::land() {
     registers_.enterLoop(loop_ = nullptr);
     std::vector<Label> entries;
