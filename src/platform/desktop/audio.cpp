@@ -106,10 +106,9 @@ class Speaker {
     explicit Speaker(const Playing& output) : output_(output) {}
     ~Speaker() { close(); }
 
-    void open();
+    void open();  // it then plays silence, or is closed again
     void close();
     bool isOpen() const { return device_ != nullptr; }
-    bool isWaking() const { return device_ && blocksTaken_ * output_.blockFrames() < 2 * room_; }
     double latencyMs() const;
     void play(const uint8_t* block);  // waits for room; closes a device that is gone or pretends
 
@@ -118,10 +117,8 @@ class Speaker {
 
     const Playing& output_;
     snd_pcm_t* device_ = nullptr;
-    int room_ = 0;  // frames
     int blocksTaken_ = 0;
     Clock::time_point openedAt_;
-    bool isSuspect_ = false;  // the last one has pretended
 };
 
 void Speaker::open() {
@@ -130,17 +127,21 @@ void Speaker::open() {
     blocksTaken_ = 0;
     if (snd_pcm_open(&device_, "default", SND_PCM_STREAM_PLAYBACK, 0) < 0) return;
     const snd_pcm_format_t format = output_.bits == 8 ? SND_PCM_FORMAT_U8 : SND_PCM_FORMAT_S16_LE;
-    snd_pcm_uframes_t room = 0, period = 0;
     if (snd_pcm_set_params(device_, format, SND_PCM_ACCESS_RW_INTERLEAVED, unsigned(output_.channels),
-                           unsigned(output_.rate), 1, kBufferMicroseconds) < 0 ||
-        snd_pcm_get_params(device_, &room, &period) < 0) {
+                           unsigned(output_.rate), 1, kBufferMicroseconds) < 0) {
         return close();
     }
-    room_ = int(room);
-    if (!isSuspect_) return;
-    // Silence tells whether it still pretends, and hurries nobody.
+    // Silence goes first, until the device is full and makes it wait. So the first sound is heard as long
+    // after it was pulled as all others; a device that sleeps is awake by then, and one that pretends is
+    // found out.
+    constexpr auto kFull = std::chrono::microseconds(kBufferMicroseconds);
     const std::vector<uint8_t> silence(output_.blockBytes(), output_.bits == 8 ? 128 : 0);
-    for (auto told = 0ns; device_ && told <= kMostAhead; told += output_.blockLength()) play(silence.data());
+    const auto length = output_.blockLength();
+    for (auto told = 0ns, waited = 0ns; device_ && (told < kFull || waited < length / 2); told += length) {
+        const Clock::time_point before = Clock::now();
+        play(silence.data());
+        waited = Clock::now() - before;
+    }
 }
 
 void Speaker::close() {
@@ -156,8 +157,7 @@ void Speaker::play(const uint8_t* block) {
     constexpr auto kNewFor = 10s;
     if (!write(block, output_.blockFrames())) return close();
     const auto taken = ++blocksTaken_ * output_.blockLength();
-    isSuspect_ = taken < kNewFor && openedAt_ + taken > Clock::now() + kMostAhead;
-    if (isSuspect_) close();
+    if (taken < kNewFor && openedAt_ + taken > Clock::now() + kMostAhead) close();
 }
 
 // False when the device is gone. One whose sound server was started anew can be recovered for ever, and takes
@@ -193,8 +193,7 @@ void run(const std::shared_ptr<Playing>& output) {
             const std::lock_guard guard(output->lock);
             if (output->isClosing) break;
             output->latencyMs = latencyMs;
-            const Clock::time_point soon = Clock::now() + kPatience;
-            output->patientUntil = speaker.isWaking() ? std::max(output->patientUntil, soon) : soon;
+            output->patientUntil = Clock::now() + kPatience;
             silentPulls = output->pullBlock(block.data()) ? 0 : silentPulls + 1;
         }
         // One more pull finds the sound that began before anybody could know that it has to end the rest.

@@ -926,6 +926,10 @@ TEST_F(Desktop, ASpeakerThatWakesSlowlyPlaysEachSoundFromItsStart) {
     std::vector<int> played = speaker.playUntil(60);
     speaker.sleep();
     EXPECT_GE(played.size(), 550u);  // then the output rests
+    // Silence fills the device first. Later sounds wait behind as much.
+    const auto first = std::ranges::find(played, 1);
+    EXPECT_GE(first - played.begin(), 6);
+    played.erase(played.begin(), first);
     played.resize(50);
     EXPECT_EQ(played, blocks(1, 50));
 
@@ -960,10 +964,9 @@ TEST_F(Desktop, ASoundServerThatHangsHoldsNobodyUp) {
     std::ofstream(folder + "/hangs.conf")
         << "pcm.default { type file slave.pcm { type null } file \"" << pipe << "\" format raw }";
     setenv("ALSA_CONFIG_PATH", (folder + "/hangs.conf").c_str(), 1);
-    const int room = fcntl(unread, F_GETPIPE_SZ) / 4;
     static std::atomic<int> frames = 0;
     host::AudioOutput* output = host::openAudioOutput(44100, 2, 16, pullSilence, &frames);
-    EXPECT_TRUE(runUntil([&] { return frames >= room + 22050; }));  // movies go by what has been pulled
+    EXPECT_TRUE(runUntil([&] { return frames >= 22050; }));  // movies go by what has been pulled
     const uint64_t start = host::microseconds();
     host::closeAudioOutput(output);
     EXPECT_LT(host::microseconds() - start, 5'000'000u);
