@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "media/sound/mixer/channel.h"
 #include "media/sound/mixer/voice_rate.h"
@@ -190,6 +191,18 @@ void produceFrames(SoundChannel& channel, MixBuffer& buffer) {
     if (channel.source) measurePeaks(channel, buffer);
 }
 
+static bool plays(SoundChannel& channel) {
+    if (channel.definition && channel.definition->withdrawn) channel.stopped = true;
+    return !channel.stopped && !channel.suspended;
+}
+
+void skipBuffers(SoundChannel& channel, int64_t count) {
+    for (MixBuffer unheard; count > 0 && plays(channel); --count) {
+        produceFrames(channel, unheard);
+        channel.playedSamples += std::exchange(channel.mixedInBuffer, 0);
+    }
+}
+
 void reportPosition(const SoundChannel& channel) {
     if (channel.reportedPosition)
         *channel.reportedPosition = int64_t(channel.position) << channel.sound.format.rateShift();
@@ -213,8 +226,7 @@ bool prepareChannel(SoundChannel& channel) {
 void mixChannels(std::span<const std::shared_ptr<SoundChannel>> channels, MixBuffer& out) {
     int32_t sums[2 * kFramesPerBuffer] = {};
     for (const auto& channel : channels) {
-        if (channel->definition && channel->definition->withdrawn) channel->stopped = true;
-        channel->isInLastBuffer = !channel->stopped && !channel->suspended;
+        channel->isInLastBuffer = plays(*channel);
         if (!channel->isInLastBuffer) continue;
         produceFrames(*channel, out);
         for (size_t i = 0; i < out.size(); ++i) sums[i] += out[i];

@@ -16,6 +16,7 @@ bool prepareChannel(SoundChannel& channel);
 void reportPosition(const SoundChannel& channel);  // of an event sound
 
 void produceFrames(SoundChannel& channel, MixBuffer& buffer);  // its next ones, as they are heard
+void skipBuffers(SoundChannel& channel, int64_t count);        // it goes on unheard, if it plays
 
 // The next buffer of all channels that play. Those that end in it are marked as stopped and completed.
 // Touches plain memory only.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <cmath>
 #include <utility>
 
 #include "foundation/clock.h"
@@ -89,6 +90,7 @@ bool SoundMixer::startChannel(const std::shared_ptr<SoundChannel>& channel) {
         if (!output_) return false;
     }
     const std::lock_guard guard(lock_);
+    moveToPresent();
     if (channel->definition) reportPosition(*channel);  // scripts ask before the first samples are mixed
     channels_.push_back(channel);
     host::wakeAudioOutput(output_);
@@ -218,10 +220,24 @@ void SoundMixer::updatePause(const Player& player) {
     assert(script_thread::isCurrent());
     const bool suspended = soundStands(player);
     const std::lock_guard guard(lock_);
+    moveToPresent();
     for (const auto& channel : channels_) {
         if (&channel->origin->player == &player) channel->suspended = suspended;
     }
     if (output_) host::wakeAudioOutput(output_);
+}
+
+void SoundMixer::moveToPresent() {
+    constexpr int64_t kMostLateMs = 100;
+    constexpr int64_t kLongestWaitMs = 5000;  // for a device: else the program itself has stood still
+    constexpr double kBufferMs = kFramesPerBuffer * 1000.0 / kMixRate;
+    const Moment now = Moment::now();
+    for (const auto& channel : channels_) {
+        const int64_t late = now - channel->bufferStamp;
+        if (channel->streamFeed || late <= kMostLateMs) continue;
+        skipBuffers(*channel, std::lround(double(std::min(late, kLongestWaitMs)) / kBufferMs));
+        channel->bufferStamp = now;
+    }
 }
 
 SoundMixer::Snapshot SoundMixer::snapshot() {

@@ -21,6 +21,10 @@ struct AudioOutput;
 //
 // The script thread starts, stops and purges channels; the audio thread mixes them and marks those that end.
 // The sound lock of the globals keeps the two apart.
+//
+// While a device wakes nobody takes any sound, but scripts go on. One sound alone waits and is heard whole;
+// once another joins it, it moves to where it would be by then. Streams wait in any case, and their movies
+// with them.
 class SoundMixer {
   public:
     static SoundMixer& of(PlayerGlobals& globals);  // made on first use; goes when the globals are released
@@ -70,6 +74,7 @@ class SoundMixer {
 
     bool hasRoomFor(const SoundChannel& channel) const;
     bool isPlaying(const SoundDefinition* definition) const;
+    void moveToPresent();
     bool pull(int16_t* samples, int frames, double latencyMs);
     void onBufferPlayed(double latencyMs);
 

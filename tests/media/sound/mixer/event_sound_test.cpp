@@ -3,6 +3,7 @@
 #include "media/sound/mixer/sound_transform.h"
 #include "media/sound/mixer/voice_rate.h"
 #include "media/sound/nellymoser.h"
+#include "platform/host/clock.h"
 #include "tests/media/sound/stage.h"
 
 namespace {
@@ -191,6 +192,35 @@ TEST(EventSounds, RestWhileThePlayerIsPausedAndEndWithTheirMovie) {
     EXPECT_EQ(side(stage.play(100)).front(), before.back() + 1);
     stage.player->reset();
     EXPECT_EQ(levelAfter(stage, 50), std::pair(0, 0));
+}
+
+// While the test sleeps nobody takes any sound, as when a device wakes.
+TEST(EventSounds, WaitForADeviceWholeUntilAnotherJoinsThemOrAPauseBegins) {
+    constexpr int kWaitMs = 200;
+    Samples ramp(2 * 30000), mark = {0, 1000};
+    for (int i = 0; i < 30000; ++i) ramp[2 * i] = int16_t(i + 1);
+    const std::string song = "#movie 8 100x100 10\n" + rawSound("song", ramp, "0F") +
+                             rawSound("mark", mark, "0F") + "#tag 15 $song 00\n#frame\nstop();\n";
+    for (const int marks : {0, 1, 10}) {
+        Stage stage(song + times(marks, "#tag 15 $mark 00\n"));
+        stage.play(10);
+        host::sleepMs(kWaitMs);
+        const Samples heard = stage.play(100);
+        if (!marks) {
+            EXPECT_EQ(side(heard).front(), 1);
+            continue;
+        }
+        const auto marked = std::ranges::find(heard, int16_t(marks * 1000));
+        ASSERT_NE(marked, heard.end()) << marks;
+        EXPECT_NEAR(marked[-1], kWaitMs * 44.1, 1024) << marks;
+    }
+    Stage stage(song);
+    stage.play(10);
+    host::sleepMs(kWaitMs);
+    stage.player->pause();
+    host::sleepMs(kWaitMs);
+    stage.player->resume();
+    EXPECT_NEAR(side(stage.play(100)).front(), kWaitMs * 44.1, 1024);
 }
 
 TEST(SoundTransform, IsExactAndClippedForAnyValues) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "media/sound/mp3/mp3_audio_decoder.h"
+#include "platform/host/clock.h"
 #include "player/core/printing.h"
 #include "player/movie/movie_thread.h"
 #include "tests/media/sound/stage.h"
@@ -80,6 +81,17 @@ TEST(StreamSounds, StandWithTheirFramesWhileADialogIsOpen) {
     stage.play(100);
     EXPECT_NEAR(stage.player->rootMovie->currentFrame, shown + 1, 1);
     EXPECT_NEAR(side(stage.play(10)).back(), shown + 2, 1);
+}
+
+// While the test sleeps nobody takes any sound, as when a device wakes.
+TEST(StreamSounds, WaitForADeviceWithTheirFramesThoughAnotherSoundBegins) {
+    Stage stage("#movie 8 100x100 10\n" + rawSound("note", Samples{0}) +
+                "var s = new Sound(); s.attachSound('note'); onMouseDown = function() { s.start(); };\n" +
+                head(4410) + frames(1, 30, 4410));
+    stage.play(10);
+    host::sleepMs(300);
+    host::sendMouse(host::window(0), {host::MouseInput::kDown, 50, 50, 1});
+    EXPECT_EQ(side(stage.play(100)).front(), 1);
 }
 
 // Pages show other frames for a moment, with clips that begin there and others that are made anew afterwards.
