@@ -5,9 +5,9 @@
 
 namespace {
 
-Samples drain(SampleSource& source) {
-    Samples samples(2 * 200000);
-    samples.resize(2 * size_t(source.decode(samples.data(), 200000)));
+Samples drain(SampleSource& source, int32_t mostFrames = 200000) {
+    Samples samples(2 * size_t(mostFrames));
+    samples.resize(2 * size_t(source.decode(samples.data(), mostFrames)));
     return samples;
 }
 
@@ -37,6 +37,24 @@ TEST(GrowingSounds, WaitForTheBufferTimeAndLoseNothing) {
     listen();
     EXPECT_TRUE(source->hasEnded);
     EXPECT_TRUE(heard == expected);
+}
+
+// Frames as short as these take their data from two seconds before them, and only each fifth begins with a
+// frame of the mixer.
+TEST(GrowingSounds, BeginAnywhereWithTheSamplesThatPlayingUpToThereGives) {
+    const Bytes file = encodeMp3(music(30 * 24000), 24000, "-b 8 -m s");
+    const auto data = std::make_shared<SoundData>();
+    for (size_t at = 0; at < file.size(); at += 700)
+        data->append(std::span(file).subspan(at, std::min<size_t>(700, file.size() - at)));
+    data->finish();
+    const auto playFrom = [&](int64_t start, int32_t frames) {
+        return drain(*SoundDataSource::make(data, start, 1, SoundDataSource::kBuffered), frames);
+    };
+    const Samples all = playFrom(0, 30 * kMixRate);
+    for (int64_t start = 1; start < 29 * kMixRate; start += 12345) {
+        const auto expected = std::span(all).subspan(2 * size_t(start), 2 * 3000);
+        EXPECT_TRUE(std::ranges::equal(playFrom(start, 3000), expected)) << start;
+    }
 }
 
 // A station sends faster than anybody listens, and never ends.

@@ -1,6 +1,7 @@
 #include "media/sound/mixer/script_sound.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "media/sound/mixer/voice_rate.h"
@@ -11,7 +12,8 @@ SoundData::SoundData() = default;
 
 SoundData::SoundData(std::shared_ptr<const SoundDefinition> embedded)
     : definition(std::move(embedded)),
-      blocks_{Block{.sound = definition->sound, .bytes = nullptr}},
+      blocks_{
+          Block{.sound = definition->sound, .bytes = nullptr, .end = double(definition->sound.sampleCount)}},
       frames_(definition->sound.sampleCount),
       isComplete_(true) {}
 
@@ -83,12 +85,20 @@ std::unique_ptr<SoundDataSource> SoundDataSource::make(std::shared_ptr<SoundData
     return source;
 }
 
+// Begins shortly before the start, for the beginning may be hours away. The samples stay the same if the
+// decoder gets all that an MP3 frame takes from those before it, which are 255 at most, and begins with a
+// whole frame of the mixer: each of the file's lasts some fifths of one.
 void SoundDataSource::rewind() {
+    constexpr int64_t kLead = 10 * kMixRate;
     position_ = start_;
     if (start_ >= data_->frames()) return;
-    *nextBlock_ = 0;
+    const auto& blocks = data_->blocks_;
+    auto first = std::ranges::lower_bound(blocks, double(start_ - kLead), {}, &SoundData::Block::end);
+    const auto begin = [&] { return first == blocks.begin() ? data_->framesGone_ : std::prev(first)->end; };
+    while (first != blocks.begin() && std::abs(std::remainder(begin(), 1)) > 0.1) --first;
+    *nextBlock_ = data_->blocksGone_ + size_t(first - blocks.begin());
     beginBlock(true);
-    decoder_->decode(nullptr, int32_t(std::max<int64_t>(start_ - int64_t(data_->framesGone_), 0)));
+    decoder_->decode(nullptr, int32_t(std::max<int64_t>(start_ - std::llround(begin()), 0)));
 }
 
 void SoundDataSource::beginBlock(bool restart) {
