@@ -15,7 +15,8 @@ uint32_t noiseHash(uint32_t x) {
 
 int32_t randomNext(RandomState* state) {
     constexpr uint32_t kFeedback = 0x48000000;
-    if (!state->value) state->value = uint32_t(Moment::now().timestamp());
+    if (!state->value && !fillRandomSeed(&state->value, sizeof state->value))
+        state->value = uint32_t(Moment::now().timestamp());
     if (!state->value) state->value = 1;  // 0 would stay 0
     state->value = (state->value >> 1) ^ (state->value & 1 ? kFeedback : 0);
     return int32_t(noiseHash(state->value * 71) & 0x7FFFFFFF);

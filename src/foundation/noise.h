@@ -7,7 +7,7 @@
 
 uint32_t noiseHash(uint32_t x);
 
-// A shift register; a value of 0 is replaced by the clock at the next draw.
+// A shift register; a value of 0 is replaced by one from the system at the next draw.
 struct RandomState {
     uint32_t value = 0;
 };

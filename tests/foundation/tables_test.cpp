@@ -123,7 +123,8 @@ TEST(Noise, FollowsItsRecurrence) {
     EXPECT_EQ(state.value, 0x48000000u);
     EXPECT_EQ(number, int32_t(noiseHash(0x48000000u * 71) & 0x7FFFFFFF));
 
-    RandomState unseeded;
+    RandomState unseeded, other;
+    EXPECT_NE(randomNext(&unseeded), randomNext(&other));
     int seen[10] = {};
     for (int i = 0; i < 10000; i++) seen[randomInt(10, &unseeded)]++;
     for (int count : seen) EXPECT_NEAR(count, 1000, 250);

@@ -199,7 +199,8 @@ String* PlayerToplevel::getAliasForTraits(const Traits* instances) {
         return found.isString() && known.isOwned(key) ? found.string() : nullptr;
     };
     if (String* const own = find(*this)) return own;
-    if (!contextWithTaker) return core().names.empty;  // there is no other library
+    // There is no other library, or no need to ask one: plain objects are of all.
+    if (!contextWithTaker || instances == core().traits.object) return core().names.empty;
     for (const MovieThread* movie : player().loadedMovies) {
         auto* const library = static_cast<PlayerToplevel*>(movie->classLibrary.get());
         if (!library || library == this || !haveOneSite(*this, *library)) continue;

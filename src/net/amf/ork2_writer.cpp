@@ -104,8 +104,9 @@ void AmfWriter::describe(Traits* type, ClassInfo& info) const {
     type->resolveSignatures(&top_);
     info.isDynamic = type->isDynamic();
     info.isExternalizable = type->isSubtypeOf(top_.vm().classTraits(IExternalizableNatives::kClass));
+    info.hasAlias = !top_.getAliasForTraits(type)->empty();
     if (info.isExternalizable) {
-        if (top_.getAliasForTraits(type)->empty()) top_.throwArgumentError(ErrorId::kInvalidParameter);
+        if (!info.hasAlias) top_.throwArgumentError(ErrorId::kInvalidParameter);
         return;
     }
     for (const Traits* owner = type; owner; owner = owner->base) {
@@ -312,9 +313,9 @@ void AmfWriter::amf0Content(ScriptObject* object) {
             return stream.endObject();
         }
         default: {
-            const String* const alias = top_.getAliasForTraits(object->traits());
-            stream.writeMarker(alias->empty() ? kObject : kTypedObject);
-            if (!alias->empty()) amf0Name(alias);
+            const bool hasAlias = classes_[classNumber(object->traits())].hasAlias;
+            stream.writeMarker(hasAlias ? kTypedObject : kObject);
+            if (hasAlias) amf0Name(top_.getAliasForTraits(object->traits()));
             return amf0Members(object);
         }
     }

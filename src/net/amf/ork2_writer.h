@@ -67,7 +67,7 @@ class AmfWriter final : public DataOutput, public DynamicPropertySink {
     };
     struct ClassInfo {
         std::vector<String*> members;  // declared and public; the class's code keeps their names alive
-        bool isDynamic, isExternalizable;
+        bool isDynamic, isExternalizable, hasAlias;
     };
     struct WrittenText {
         uint32_t hash, length;

@@ -147,6 +147,17 @@ TEST_F(ClassLibraries, AreSharedByMoviesOfASiteThatLoadEachOther) {
               "section's 2131\nsection's 2131\nundefined 2131\n");
 }
 
+TEST_F(ClassLibraries, OfGamesThatStartTogetherThrowDiceOfTheirOwn) {
+    serve("b/game.zmv", od3("trace(Math.random());"));
+    const std::string dice = playOd3(R"(
+        for each (var game:String in ["$b/game.zmv", "$b/game.zmv?2"])
+            (addChild(new Loader()) as Loader).load(new URLRequest(game), new LoaderContext(false, new ApplicationDomain()));
+        steps.push(function():void { setTimeout(next, 300); });)");
+    ASSERT_EQ(std::ranges::count(dice, '\n'), 2) << dice;
+    const size_t half = dice.find('\n') + 1;
+    EXPECT_NE(dice.substr(0, half), dice.substr(half));
+}
+
 TEST_F(ClassLibraries, OfSectionsInAnOldPageStoreTheirObjectsInOneFile) {
     const auto section = [this](const std::string& work) {
         return od3(R"(

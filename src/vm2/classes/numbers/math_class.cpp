@@ -3,7 +3,6 @@
 #include <cmath>
 #include <functional>
 
-#include "foundation/clock.h"
 #include "vm2/classes/numbers/math.natives.h"
 #include "vm2/core/math_utils.h"
 #include "vm2/exec/native.h"
@@ -25,8 +24,7 @@ double best(OrkCore& core, Rest values, double result, Better better) {
 
 }  // namespace
 
-MathClass::MathClass(VTable* vtable)
-    : ClassClosure(vtable), random(new RandomState{uint32_t(int64_t(getTimeSince1970Ms()))}) {}
+MathClass::MathClass(VTable* vtable) : ClassClosure(vtable) {}
 
 Atom MathClass::call(int32_t, Atom*) {
     toplevel().throwTypeError(ErrorId::kMathNotFunction);

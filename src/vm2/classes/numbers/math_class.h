@@ -17,7 +17,7 @@ class MathClass final : public ClassClosure {
     bool wantsPrototype() const override { return false; }
 
     // Apart: in here the collector would take the state for an address now and then.
-    const std::unique_ptr<RandomState> random;
+    const std::unique_ptr<RandomState> random = std::make_unique<RandomState>();
 };
 
 }  // namespace ork2
