@@ -1,6 +1,10 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
-#include "odc/odc.h"
+#include <filesystem>
+#include <fstream>
+
+#include "odc/library.h"
 
 namespace {
 
@@ -181,6 +185,39 @@ TEST(Errors, InOd3) {
             EXPECT_STREQ(error.what(), c.error) << c.source;
         }
     }
+}
+
+// Natives get C++ types, so a type that is mistyped must not pass for some object.
+TEST(Errors, InNativesOfALibrary) {
+    namespace fs = std::filesystem;
+    const fs::path folder = fs::temp_directory_path() / ("odc_library" + std::to_string(getpid()));
+    fs::create_directories(folder);
+    std::ofstream(folder / "other.od3") << "package b { public class Other {} }";
+    odc::LibrarySources sources{"kLibrary", folder, {"test.od3", "other.od3"}, {}};
+    for (const auto& file : fs::recursive_directory_iterator(CORE_LIBRARY))
+        if (file.path().extension() == ".od3") sources.coreFiles.push_back(file.path());
+    const struct {
+        const char *native, *error;
+    } kCases[] = {
+        {"f(\n a:int, b:Later, c:Other, d:b.Other, e:Date, g:Vector.<Later>, h, ...i):*", ""},
+        {"f(a:int,\n count:itn):void", "4: no class is called itn"},
+        {"f():Sprit", "3: no class is called Sprit"},
+        {"f(a:Vector.<Latr>):void", "3: no class is called Latr"},
+        {"f(a:b.Othr):void", "3: no class is called Othr"},
+        {"get f():Dat", "3: no class is called Dat"},
+    };
+    for (const auto& c : kCases) {
+        std::ofstream(folder / "test.od3") << "package a {\npublic class First {\n public native function "
+                                           << c.native << ";\n}\npublic class Later {}\n}";
+        try {
+            odc::buildLibrary(sources);
+            EXPECT_STREQ("", c.error);
+        } catch (const odc::Error& error) {
+            EXPECT_STREQ(error.what(), c.error);
+            EXPECT_EQ(error.file, "test.od3");
+        }
+    }
+    fs::remove_all(folder);
 }
 
 }  // namespace

@@ -81,7 +81,8 @@ class LibraryWriter {
         methodRows_.resize(program_.file.methodCount(), "nullptr");
         classRows_.resize(program_.classes.size(), "nullptr");
         std::map<std::string, std::string> texts;
-        for (const SourceFile& file : program_.files) texts[besideSource(file, ".natives.h")] = header(file);
+        for (const SourceFile& file : program_.files)
+            inFile(file, [&] { texts[besideSource(file, ".natives.h")] = header(file); });
         for (const auto& [path, folder] : folders_)
             texts[(Path(path) / "natives.cpp").string()] = tables(folder);
         texts[symbol_ + ".cpp"] = library(bytes);
@@ -139,6 +140,13 @@ class LibraryWriter {
         return (type.text == "Namespace" ? type.text : instanceType(classOf(type), header)) + "*";
     }
 
+    // Other sources may name types from elsewhere. A native's must be known, to become those of C++.
+    void checkType(const Type& type, const Node* place) const {
+        if (type.element) checkType(*type.element, place);
+        if (type.kind == Type::kNamed && !classOf(type))
+            throw Error(place->line, "no class is called " + type.text);
+    }
+
     std::string receiverType(const Definition& native, Header* header) {
         const Class* const owner = native.scope->owner;
         if (!owner) return "ScriptObject*";
@@ -163,6 +171,9 @@ class LibraryWriter {
 
     std::string declaration(const Definition& native, const std::string& name, Header* header) {
         const Node& function = *native.value;
+        checkType(native.type, native.typeNode);
+        for (size_t i = 0; i < native.parameters.size(); i++)
+            checkType(native.parameters[i], function.types[i].get());
         std::string text = "    static " + (name == "constructor" ? "void" : cppType(native.type, header)) +
                            " " + name + "(NativeCall&, " + receiverType(native, header) + " self";
         for (size_t i = 0; i < function.names.size(); i++)

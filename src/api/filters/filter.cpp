@@ -43,6 +43,7 @@ constexpr struct {
     {DisplacementMapFilterNatives::kClass, makeFilter<DisplacementMapFilter>},
     {ShaderFilterNatives::kClass, makeFilter<ShaderFilter>},
 };
+static_assert(std::size(kClasses) == BitmapFilter::kTypeCount);
 
 }  // namespace
 

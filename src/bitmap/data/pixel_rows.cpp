@@ -8,5 +8,9 @@ void rowOver(const uint32_t* source, uint32_t* below, int32_t count) {
         x = count & ~7;
         rowOverAvx2(source, below, x);
     }
-    for (; x < count; ++x) below[x] = pixelOver(source[x], below[x]);
+    rowOverPlain(source + x, below + x, count - x);
+}
+
+void rowOverPlain(const uint32_t* source, uint32_t* below, int32_t count) {
+    for (int32_t x = 0; x < count; ++x) below[x] = pixelOver(source[x], below[x]);
 }

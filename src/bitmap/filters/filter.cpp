@@ -36,6 +36,7 @@ const char* BitmapFilter::className() const {
                                              "zindo.filters.GradientBevelFilter",
                                              "zindo.filters.DisplacementMapFilter",
                                              "zindo.filters.ShaderFilter"};
+    static_assert(std::size(kNames) == kTypeCount);
     return kNames[type_];
 }
 

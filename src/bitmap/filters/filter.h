@@ -68,6 +68,7 @@ class BitmapFilter {
         kGradientBevel = 7,
         kDisplacementMap = 8,
         kShader = 9,  // in no movie
+        kTypeCount
     };
 
     virtual ~BitmapFilter() = default;

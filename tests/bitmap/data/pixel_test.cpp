@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 #include <vector>
 
@@ -28,7 +29,7 @@ TEST(Pixel, ColoursAboveTheirAlphaStopAtWhite) {
     EXPECT_EQ(pixelOver(0x00FFFFFF, 0x80102030), 0x80102030u);
 }
 
-TEST(Pixel, RowsAreCompositedAsSinglePixelsAre) {
+TEST(Pixel, RowsAreCompositedByTheirFormulaInAllForms) {
     std::mt19937 random(1);
     for (int round = 0; round < 300; ++round) {
         std::vector<uint32_t> source(round % 41), below(source.size()), expected;
@@ -36,9 +37,17 @@ TEST(Pixel, RowsAreCompositedAsSinglePixelsAre) {
             const int sort = round % 3 == 2 ? random() % 3 : round % 3;
             source[x] = sort == 0 ? random() | kOpaque : sort == 1 ? random() & ~kOpaque : random();
             below[x] = random();
-            expected.push_back(pixelOver(source[x], below[x]));
+            expected.push_back(0);
+            for (int shift = 0; shift < 32; shift += 8) {
+                const uint32_t s = source[x] >> shift & 255, d = below[x] >> shift & 255;
+                const uint32_t over = std::min(s + ((256 - alphaOf(source[x])) * d >> 8), 255u);
+                expected.back() |= (alphaOf(source[x]) ? over : d) << shift;
+            }
         }
-        rowOver(source.data(), below.data(), source.size());
-        ASSERT_EQ(below, expected);
+        for (auto* form : {rowOverPlain, rowOver}) {
+            std::vector<uint32_t> row = below;
+            form(source.data(), row.data(), row.size());
+            ASSERT_EQ(row, expected) << (form == rowOver ? "the best form" : "the plain form");
+        }
     }
 }

@@ -25,10 +25,18 @@ namespace {
 // Shared, so that it outlives whatever a script does while one of its values is converted.
 using Record = std::shared_ptr<BitmapFilter>;
 
-constexpr Ork1Kind kKinds[] = {  // by the filter's type
-    kDropShadowFilterObject,  kBlurFilterObject,          kGlowFilterObject,
-    kBevelFilterObject,       kGradientGlowFilterObject,  kConvolutionFilterObject,
-    kColorMatrixFilterObject, kGradientBevelFilterObject, kDisplacementMapFilterObject};
+constexpr Ork1Kind kKinds[] = {  // by the filter's type; there is no class for kShader
+    kDropShadowFilterObject,
+    kBlurFilterObject,
+    kGlowFilterObject,
+    kBevelFilterObject,
+    kGradientGlowFilterObject,
+    kConvolutionFilterObject,
+    kColorMatrixFilterObject,
+    kGradientBevelFilterObject,
+    kDisplacementMapFilterObject,
+    kPlainObject};
+static_assert(std::size(kKinds) == BitmapFilter::kTypeCount);
 
 Ork1Object* objectOf(Ork1Atom value) {
     return value.isObject() ? value.plain().object() : nullptr;
