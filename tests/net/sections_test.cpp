@@ -76,6 +76,52 @@ TEST_F(Sections, ReadTheirTextsAndWhatTheyHaveSaved) {
     }
 }
 
+// Each has let the other in, and no server has a policy file.
+TEST_F(Sections, GetTheTextsThatTheirPageLoadsForThemAndGiveItTheirOwn) {
+    for (const std::string site : {"a", "b", "c"})
+        for (const char number : std::string("0123456789"))
+            serve(site + "/text" + number, std::string("word") + number + "=" + site);
+    for (const auto& [version, sectionVersion] : {std::pair{6, 6}, {6, 8}, {8, 6}, {8, 8}, {10, 9}}) {
+        serve("b/section.zmv", movie(R"(
+            System.security.allowDomain("a.localhost");
+            createEmptyMovieClip("part", 1);
+            _parent.loadVariables("$b/text0");
+            loadVariables("$b/text1", _parent.own);
+            loadVariablesNum("$b/text2", 5);
+            loadVariables("$a/text3", _parent.own);
+            loadVariables("$a/text4", this);
+            _parent.next();)",
+                                     sectionVersion));
+        EXPECT_EQ(play(R"(
+            System.security.allowDomain("b.localhost");
+            createEmptyMovieClip("own", 2);
+            then(function() { createEmptyMovieClip("section", 1).loadMovie("$b/section.zmv"); });
+            then(function() {
+                loadVariables("text5", section);
+                loadVariables("text6", "section.part");
+                section.loadVariables("$b/text7", "POST");
+                loadVariables("$b/text8", own);
+                loadVariables("$c/text9", section);
+                timer = setInterval(next, 300);
+            });
+            then(function() {
+                clearInterval(timer);
+                var places = [_root, own, _level5, section, section.part];
+                for (var i = 0; i < places.length; ++i) {
+                    for (var n = 0; n < 10; ++n) {
+                        var word = places[i]["word" + n];
+                        if (word != undefined) trace(places[i] + " " + n + word);
+                    }
+                }
+                next();
+            });)",
+                       version),
+                  "_level0 0b\n_level0.own 1b\n_level5 2b\n_level0.section 5a\n_level0.section 7b\n"
+                  "_level0.section.part 6a\n")
+            << version << " " << sectionVersion;
+    }
+}
+
 // For minutes: it is collected meanwhile.
 TEST_F(Sections, LeaveThingsWithTheirPageThatWorkOnWhenTheyHaveGone) {
     for (const auto& [version, sectionVersion] : {std::pair{6, 6}, {6, 8}, {7, 7}, {8, 6}, {8, 8}, {10, 9}}) {

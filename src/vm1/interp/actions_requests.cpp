@@ -95,6 +95,12 @@ void addVariables(ActionFrame& frame, UrlRequest& request, int method) {
     }
 }
 
+// Then it is asked for in the name of the clip's movie, too. Other texts are for the running code to give.
+bool isFromSiteOf(const Ork1Object& clip, const char* url) {
+    const SecurityContext* const owner = clip.securityContext;
+    return owner && owner->exactRecord->matchesUrl(clip.player().resolveMovieUrl(url));
+}
+
 bool isMail(const char* url) {
     while (*url > 0 && *url <= ' ') ++url;
     return matchPrefixNoCase(url, "mailto:");
@@ -156,9 +162,11 @@ void GetURL2(ActionFrame& frame) {
         const TimelineThread* clip = clipAt(frame, request->target.text());
         if (Ork1Object* const taker = clip ? clip->scriptObject.get() : nullptr) {
             if (!frame.machine.canAccessObject(taker, Access::kUse)) return;
-            const ExactRights together(frame.player, request->asker);
-            askAlso(frame.player, taker->securityContext);
-            request->asker = frame.player.rights.asker;
+            if (isFromSiteOf(*taker, request->url.text())) {
+                const ExactRights together(frame.player, request->asker);
+                askAlso(frame.player, taker->securityContext);
+                request->asker = frame.player.rights.asker;
+            }
         }
     }
     submit(frame, std::move(request), {.toClip = intoPlayer, .isVariables = isVariables});
