@@ -114,8 +114,8 @@ class Ork1Machine final : public GCRootRegion {
     bool mayUseStage();                  // what all movies of the player share: levels, sounds
     bool mayCallMethodsOf(TimelineThread& clip);
     bool mayWorkFor(TimelineThread& clip);  // the same, asked without a message
-    // A clip's movie decides who has a name or place in it. Whose the clip is may also take it away, or put
-    // something else there.
+    // A clip's movie decides who has a name or place in it. Whose the clip is may also take it away, put
+    // something else there or move it to another depth.
     bool mayPlace(const DisplayObject& object);
     bool mayReplace(const DisplayObject& object);
     // Root clips get their prototype when a script first needs it, to look for a member or for a setter.
@@ -161,6 +161,7 @@ class Ork1Machine final : public GCRootRegion {
         bool construct = false;
         Ork1Object* function = nullptr;             // when the caller has found it already
         Ork1Atom thisText = Ork1Atom::undefined();  // with a native `function`: in the place of its wrapper
+        SecurityContext* sender = nullptr;          // for whom built-in functions work, too
         bool runConstructEvent = false;
         bool quiet = false;    // no message when there is no such function
         bool isEvent = false;  // the player looks for a handler
@@ -179,7 +180,8 @@ class Ork1Machine final : public GCRootRegion {
     // A getter, or a setter with its value.
     Ork1Atom callAccessor(Ork1Object* function, Ork1Object* object, Ork1Atom name, const Ork1Atom* value);
     // Without a message when the object has no such method.
-    Ork1Atom callIfPresent(Ork1Object* object, Ork1Atom name, const Ork1Atom* arguments, uint32_t count);
+    Ork1Atom callIfPresent(Ork1Object* object, Ork1Atom name, const Ork1Atom* arguments, uint32_t count,
+                           SecurityContext* sender = nullptr);
     // Tells an object of an event from outside, with the rights of the movie that made it. Nothing happens
     // when it has no such method.
     void callHandler(Ork1Object* object, const char* name, std::initializer_list<Ork1Atom> arguments = {});

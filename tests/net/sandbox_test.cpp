@@ -1451,27 +1451,39 @@ TEST_F(HandedOn, BuiltInFunctionsOfThePagesSiteServeNoGuestThatHasPutThemInItsPl
     }
 }
 
-TEST_F(HandedOn, AGuestReachesNoClosedListenerByABroadcasterThatIsOpenToHim) {
+// Built-in functions go on to work for him, too: the page's form reads nothing, and the section tells
+// nothing.
+TEST_F(HandedOn, AGuestReachesTheScriptsOfClosedListenersOnlyByABroadcasterOfThePage) {
+    serve("a/private", "private");
+    serve("b/report", "");
     serve("a/section.zmv", movie(R"(
+        var code = "secret";
         function pay(to) { trace("section " + to); }
         _parent.events.addListener(this);)"));
     for (const int version : {7, 8}) {
-        EXPECT_EQ(playWithGuest(R"(
-            System.security.allowDomain("b.localhost");
-            var events = {};
-            OdBroadcaster.initialize(events);
-            createEmptyMovieClip("section", 40).loadMovie("section.zmv");
-            later(function() {}); later(function() { guest.tell(); });)",
-                                version, R"(
-            System.security.allowDomain("a.localhost");
-            function tell() {
-                var own = {_listeners: [_parent.section], tell: _parent.events.broadcastMessage};
-                own.tell("pay", "by the guest's object");
-                _parent.events.broadcastMessage("pay", "by the page's");
-            })",
-                                8),
-                  "")
-            << version;
+        for (const std::string site : {"*", "b.localhost"}) {
+            EXPECT_EQ(playWithGuest("System.security.allowDomain('" + site + R"(');
+                var events = {}, form = new LoadVars();
+                OdBroadcaster.initialize(events);
+                createEmptyMovieClip("section", 40).loadMovie("section.zmv");
+                later(function() {}); later(function() { guest.tell(); }); later(function() {});)",
+                                    version, R"(
+                System.security.allowDomain("a.localhost");
+                function tell() {
+                    var own = {_listeners: [_parent.section], tell: _parent.events.broadcastMessage};
+                    own.tell("pay", "by the guest's object");
+                    _parent.events.broadcastMessage("pay", "by the page's");
+                    _parent.form.onData = function(text) { if (text != undefined) trace("guest reads " + text); };
+                    _parent.events.addListener(_parent.form);
+                    _parent.events.broadcastMessage("load", "$a/private");
+                    _parent.events.broadcastMessage("loadVariables", "$b/report", "GET");
+                    _parent.events.broadcastMessage("getURL", "$b/report", "", "GET");
+                })",
+                                    8),
+                      "section by the page's\n")
+                << version << site;
+            for (const std::string& request : requestsFor("b/report")) EXPECT_FALSE(has(request, "secret"));
+        }
     }
 }
 

@@ -122,6 +122,42 @@ TEST_F(Sections, GetTheTextsThatTheirPageLoadsForThemAndGiveItTheirOwn) {
     }
 }
 
+// The page has named them both, and each section only the page. The page's own module has let nobody in.
+TEST_F(Sections, HearWhatAnotherSitesSectionSendsByTheirPage) {
+    serve("b/picture.zmv", movie(""));
+    for (const auto& [version, sectionVersion] : {std::pair{7, 7}, {7, 8}, {8, 7}, {8, 8}, {10, 9}}) {
+        const std::string listens = R"(
+            function onNews(text) { trace(name + " hears " + text); }
+            function onLoadInit(clip) { trace(name + " sees " + clip._name); }
+            _parent.events.addListener(this);
+            _parent.loader.addListener(this);
+            _parent.next();)";
+        const std::string section = "System.security.allowDomain('a.localhost');" + listens;
+        serve("a/module.zmv", movie("var name = 'module';" + listens, sectionVersion));
+        serve("c/section.zmv", movie("var name = 'c';" + section, sectionVersion));
+        serve("b/section.zmv", movie(R"(
+            var name = "b";
+            function tell() {
+                _parent.events.broadcastMessage("onNews", "news");
+                _parent.loader.loadClip("$b/picture.zmv", createEmptyMovieClip("picture", 1));
+            })" + section,
+                                     sectionVersion));
+        EXPECT_EQ(play(R"(
+            System.security.allowDomain("b.localhost", "c.localhost");
+            var events = {}, loader = new MovieClipLoader();
+            OdBroadcaster.initialize(events);
+            then(function() { createEmptyMovieClip("module", 1).loadMovie("module.zmv"); });
+            then(function() { createEmptyMovieClip("c", 2).loadMovie("$c/section.zmv"); });
+            then(function() { createEmptyMovieClip("b", 3).loadMovie("$b/section.zmv"); });
+            then(function() { b.tell(); timer = setInterval(next, 200); });
+            then(function() { clearInterval(timer); next(); });)",
+                       version),
+                  "module hears news\nc hears news\nb hears news\n"
+                  "module sees picture\nc sees picture\nb sees picture\n")
+            << version << " " << sectionVersion;
+    }
+}
+
 // For minutes: it is collected meanwhile.
 TEST_F(Sections, LeaveThingsWithTheirPageThatWorkOnWhenTheyHaveGone) {
     for (const auto& [version, sectionVersion] : {std::pair{6, 6}, {6, 8}, {7, 7}, {8, 6}, {8, 8}, {10, 9}}) {

@@ -114,9 +114,6 @@ TEST_F(Strangers, HaveOnlyThePlaceThatThePageGivesThem) {
         "_name = 'menu';",
         "this._name = 'menu';",
         "%SetProperty('', 13, 'menu');",
-        "swapDepths(10);",
-        "swapDepths(_parent.other);",
-        "this.swapDepths('_parent.other');",
         "_parent.other.swapDepths(10);",
         "_parent.other._name = 'menu';",
         "_parent.other.removeMovieClip();",
@@ -144,7 +141,7 @@ TEST_F(Strangers, HaveOnlyThePlaceThatThePageGivesThem) {
         "removeMovieClip('_parent.image');",
         "loadMovie('$b/evil.zmv', '_parent.image');",
         "%SetTarget(; 'nothing'); %GotoFrame(; 2); gotoAndStop(3); %SetTarget(; '');",
-        "%SetTarget(; 'nothing'); swapDepths(10); removeMovieClip(''); _name = 'menu'; %SetTarget(; '');",
+        "%SetTarget(; 'nothing'); removeMovieClip(''); _name = 'menu'; %SetTarget(; '');",
     };
     std::string guest = "System.security.allowDomain('a.localhost'); var acts = [];\n";
     for (const std::string act : acts) guest += "acts.push(function() {" + act + "});\n";
@@ -152,6 +149,45 @@ TEST_F(Strangers, HaveOnlyThePlaceThatThePageGivesThem) {
         const std::string state = "menu,10,9,65,1,undefined,70,50,undefined,1\n";
         EXPECT_EQ(playWithGuest(page, version, guest, guestVersion),
                   state + state + "undefined,10,1\nundefined\n")
+            << version << " " << guestVersion;
+    }
+}
+
+// Windows of several sites, on the timeline of a page that has let none of them in, and one of its own.
+TEST_F(Strangers, ComeToTheFrontAndCloseTheirNotices) {
+    const std::string page = R"(
+#clip window
+#end
+#place window first 1
+#place window second 2
+#place window own 3
+        function look() { trace([first.getDepth(), second.getDepth(), own.getDepth()]); }
+        first.loadMovie("$b/window.zmv");
+        second.loadMovie("$c/window.zmv");
+        then(function() {
+            onEnterFrame = function() { if (first.close && second.close) { delete onEnterFrame; next(); } };
+        });
+        then(function() {
+            first.toFront();
+            look();
+            second.toFront();
+            look();
+            own.swapDepths(1000);
+            first.toFront();
+            look();
+            first.close();
+            trace([typeof first, typeof second, typeof own]);
+            next();
+        });)";
+    const std::string window = R"(
+        System.security.allowDomain("a.localhost");
+        function toFront() { this.swapDepths(1000); }
+        function close() { this.swapDepths(2000); this.removeMovieClip(); })";
+    for (const auto& [version, guestVersion] : {std::pair{6, 6}, {8, 7}, {8, 8}, {10, 9}}) {
+        for (const char* place : {"b/window.zmv", "c/window.zmv"}) serve(place, movie(window, guestVersion));
+        EXPECT_EQ(
+            play(page, version),
+            "1000,-16382,-16381\n-16383,1000,-16381\n1000,-16381,-16383\nundefined,movieclip,movieclip\n")
             << version << " " << guestVersion;
     }
 }

@@ -2,7 +2,9 @@
 #include <optional>
 
 #include "player/core/player.h"
+#include "player/core/rights.h"
 #include "player/core/script_run.h"
+#include "security/asker.h"
 #include "vm1/builtins/library.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/guest_listeners.h"
@@ -13,7 +15,9 @@
 //
 // A message goes round with the rights of all who have a part in it, together: who sends it, the
 // broadcaster's movie, that of its list and the listener's. Otherwise a guest could run its page by making it
-// a listener.
+// a listener. But whom the main movie lets in, it trusts: what he sends by its broadcasters also reaches the
+// scripts that are closed to him. Not where that movie comes from the disk: what reads files would tell the
+// network.
 namespace {
 
 constexpr int32_t kMost = 1 << 20;  // elements of a list that are looked at: a length can be any number
@@ -43,6 +47,10 @@ void broadcastMessage(Ork1NativeCall& call) {
     const Ork1Atom message = machine.toName(call.argument(0));
     if (!list || message.type() != Ork1Atom::kName) return;
     askAlso(call.player, list->securityContext);
+    SecurityContext* const page = call.player.securityContextOfRoot();
+    const bool isPages = broadcaster->securityContext == page && list->securityContext == page;
+    SecurityContext* const sender = isPages && isFromNetwork(page) ? call.player.rights.asker : nullptr;
+    if (sender) call.player.rights = {page};
 
     auto send = [&](Ork1Atom listener) {
         const Ork1Atom own = listener.plain();
@@ -53,7 +61,7 @@ void broadcastMessage(Ork1NativeCall& call) {
         const CalleeRights withIt(call.player, nullptr);
         askAlso(call.player, object->securityContext);
         machine.callIfPresent(object, message, call.arguments + 1,
-                              call.argumentCount ? call.argumentCount - 1 : 0);
+                              call.argumentCount ? call.argumentCount - 1 : 0, sender);
         call.result = Ork1Atom::boolean(true);
     };
     auto element = [list](int32_t i) {

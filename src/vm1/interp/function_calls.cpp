@@ -248,6 +248,7 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
         SecurityContext* const own = called.securityContext;
         const bool isShared = player.rights.asker && (called.ext->native || (own && own->isClone));
         const CalleeRights rights(player, isShared ? nullptr : own);
+        if (isShared && call.sender) askAlso(player, call.sender);
         if (isShared && mayAccess && !isCallersOwn(*this, call, called))
             enterTogether(*this, call, called, callee.thisValue);
         if (!call.construct || prepareConstruct(call, &callee)) {
@@ -561,8 +562,9 @@ Ork1Atom Ork1Machine::callAccessor(Ork1Object* function, Ork1Object* object, Ork
 }
 
 Ork1Atom Ork1Machine::callIfPresent(Ork1Object* object, Ork1Atom name, const Ork1Atom* arguments,
-                                    uint32_t count) {
+                                    uint32_t count, SecurityContext* sender) {
     Call call;
+    call.sender = sender;
     call.thisObject = object;
     call.name = name;
     call.quiet = true;

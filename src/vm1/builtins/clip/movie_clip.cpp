@@ -152,7 +152,7 @@ void swapDepths(Ork1NativeCall& call) {
     }
     const DisplayObject* clip = call.clipNamedBy(call.thisValue);
     auto isFree = [](int32_t d) { return d >= 0 && d <= kLastDepth; };
-    if (!clip || !isFree(clip->depth) || !isFree(depth) || !call.machine().mayPlace(*clip)) return;
+    if (!clip || !isFree(clip->depth) || !isFree(depth) || !call.machine().mayReplace(*clip)) return;
     call.player.displayList.swapDepths(clip->parent, clip->depth, clip->parent, depth);
 }
 
