@@ -153,6 +153,7 @@ class Ork1Machine final : public GCRootRegion {
 
     // --- function_calls.cpp. Arguments lie on the operand stack, the first on top. True: the body of a
     // script function was queued, and the caller must run the loop; else the result is on the stack.
+    enum class CalledBy : uint8_t { kScript, kEvent, kMessage };  // that comes from outside
     struct Call {
         Ork1Object* thisObject = nullptr;  // or, without a name, the function itself
         TimelineThread* clip = nullptr;    // in whose scope the name is looked up
@@ -163,8 +164,8 @@ class Ork1Machine final : public GCRootRegion {
         Ork1Atom thisText = Ork1Atom::undefined();  // with a native `function`: in the place of its wrapper
         SecurityContext* sender = nullptr;          // for whom built-in functions work, too
         bool runConstructEvent = false;
-        bool quiet = false;    // no message when there is no such function
-        bool isEvent = false;  // the player looks for a handler
+        bool quiet = false;  // no message when there is no such function
+        CalledBy by = CalledBy::kScript;
     };
     bool callFunction(const Call& call);
     void endCall(Ork1ActionContext& context);  // the current one, whose body has ended
@@ -185,6 +186,8 @@ class Ork1Machine final : public GCRootRegion {
     // Tells an object of an event from outside, with the rights of the movie that made it. Nothing happens
     // when it has no such method.
     void callHandler(Ork1Object* object, const char* name, std::initializer_list<Ork1Atom> arguments = {});
+    // Hands it a message from outside, which may name any method.
+    void callByMessage(Ork1Object* object, const std::string& name, std::span<const Ork1Atom> arguments);
     // `name`: by which the caller has found it in `thisObject`, where that is known.
     Ork1Atom callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,
                         uint32_t count, Ork1Atom name = {});

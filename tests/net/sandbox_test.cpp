@@ -1487,6 +1487,30 @@ TEST_F(HandedOn, AGuestReachesTheScriptsOfClosedListenersOnlyByABroadcasterOfThe
     }
 }
 
+// The messages are the page's own, though the advertisement may use its connection.
+TEST_F(HandedOn, APageThatLetsEverybodyInHearsByMethodsThatAreOpenToItAlone) {
+    serve("c/library.zmv", movie(R"(
+        System.security.allowDomain("a.localhost");
+        var listener = new LocalConnection();
+        listener.hear = function(text) { this.tell(text); };)"));
+    for (const int version : {7, 8}) {
+        EXPECT_EQ(playWithGuest(R"(
+            System.security.allowDomain("*");
+            load("library", "$c/library.zmv");
+            later(function() {
+                line = new LocalConnection();
+                line.__proto__ = library.listener;
+                line.tell = function(text) { trace(text); };
+                line.connect("_page");
+                new LocalConnection().send("_page", "hear", "message");
+            });
+            later(function() {});)",
+                                version, "_parent.isThere = true;", 8),
+                  "message\n")
+            << version;
+    }
+}
+
 // The function of a broadcaster is made by the movie that has it, and the page does nothing here.
 TEST_F(HandedOn, AGuestTellsThePageNothingByABroadcasterOfAnOpenMovieOfItsSite) {
     serve("a/widget.zmv", movie(R"(

@@ -14,14 +14,15 @@ class Sockets : public NetworkTest {
         master.set("socket", policy("<allow-access-from domain='" + domain + "' to-ports='*'/>") + '\0');
     }
 
-    void open(std::string source) {
+    void open(std::string source, const std::string& host = "127.0.0.1") {
         for (size_t at; (at = source.find("PORT")) != source.npos;)
             source.replace(at, 4, std::to_string(peer.port));
         const odc::Bytes bytes = odc::buildMovie(source + "\n").bytes;
-        server.set("127.0.0.1/main.zmv", TestServer::response({bytes.begin(), bytes.end()}));
+        server.set(host + "/main.zmv", TestServer::response({bytes.begin(), bytes.end()}));
         trace.clear();
         if (player) application.close(*player);
-        player = application.open(("http://127.0.0.1:" + std::to_string(server.port) + "/main.zmv").c_str());
+        player =
+            application.open(("http://" + host + ":" + std::to_string(server.port) + "/main.zmv").c_str());
         player->policyFileManager->masterSocketPort = master.port;
     }
     bool hears(const char* end, int milliseconds = 20000) {
@@ -35,8 +36,8 @@ class Sockets : public NetworkTest {
             },
             &wait, milliseconds);
     }
-    std::string run(const std::string& source) {
-        open(source);
+    std::string run(const std::string& source, const std::string& host = "127.0.0.1") {
+        open(source, host);
         return hears("end\n") ? trace.substr(0, trace.size() - 4) : trace + "no end";
     }
 
@@ -284,6 +285,52 @@ TEST_F(Sockets, APageThatLetsEverybodyInGoesOnBesideAnAdvertisement) {
         var wait = setInterval(function() { if (ad._url.substr(-6) == "ad.zmv") { clearInterval(wait); s.connect("127.0.0.1", PORT); } }, 20);
         stop();)")),
               "1\n<next />\nundefined\n");
+}
+
+// He has put them there. The page runs nothing that is closed to him, and reads nothing for him.
+TEST_F(Sockets, AGuestGetsNothingByBuiltInFunctionsThatHearASocketThatIsOpenToHim) {
+    const std::string open = R"(
+        var isThere, events = {}, form = new LoadVars(), s = new XMLSocket();
+        OdBroadcaster.initialize(events);
+        s.onConnect = function() { isThere = true; };
+        s.connect("127.0.0.1", )" +
+                             std::to_string(peer.port) + ");";
+    serve("a/private", "private");
+    serve("a/widget.zmv", movie("System.security.allowDomain('*');" + open));
+    struct {
+        const char *place, *pageLets, *plants, *message;
+    } const rows[] = {{"_parent.widget", "c.localhost", "s.onXML = place.events.broadcastMessage;", "pay"},
+                      {"_parent.widget", "c.localhost", "s.onData = place.form.load;", "$a/private"},
+                      {"_parent", "*", "s.onData = place.form.load;", "$a/private"}};
+    for (const auto& row : rows) {
+        serve("b/guest.zmv", movie(std::string(R"(
+            System.security.allowDomain("a.localhost");
+            var heard = "";
+            function go() {
+                var place = )") + row.place +
+                                   ", s = place.s;" + row.plants + R"(
+                s._listeners = place.events._listeners;
+                s._listeners.push(_parent);
+                s.send(")" + row.message +
+                                   R"(");
+                setTimeout(function() { s.onData = function(text) { heard += text; }; }, 300);
+            })"));
+        EXPECT_EQ(run(withSites("#movie 8 100x100 50\n" + open + "System.security.allowDomain('" +
+                                row.pageLets + R"(');
+            function pay() { trace("page runs"); }
+            createEmptyMovieClip("widget", 1).loadMovie("widget.zmv");
+            createEmptyMovieClip("guest", 2).loadMovie("$b/guest.zmv");
+            var wait = setInterval(function() {
+                if (!guest.go || !widget.isThere || !isThere) return;
+                clearInterval(wait);
+                guest.go();
+                setTimeout(function() { trace(guest.heard.indexOf("private")); trace("end"); }, 800);
+            }, 20);
+            stop();)"),
+                      "a.localhost"),
+                  "-1\n")
+            << row.place << row.plants;
+    }
 }
 
 // Its server would take him for that movie.

@@ -290,7 +290,7 @@ class ActionRun {
         call.thisObject = clip.scriptObject;
         call.clip = &clip;
         call.name = name;
-        call.isEvent = true;
+        call.by = Ork1Machine::CalledBy::kEvent;
         machine_.callFunctionAndRun(call);
         machine_.operandStack.pop();
     }

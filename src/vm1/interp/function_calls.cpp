@@ -99,10 +99,11 @@ bool holdsScript(Ork1Object& prototype, Ork1Atom name, const Ork1Function& scrip
     return is(record->value) || (hooks && (is(hooks->getter) || is(hooks->setter)));
 }
 
-// By the name that the class library has given it: nobody else can have chosen what it does. The methods of
-// clips that are written in script only hand on what they are given, and those of "zindo.geom" calculate.
+// By the name that the class library has given it: nobody else can have chosen what it does. But messages
+// from outside go by any name. The methods of clips that are written in script only hand on what they are
+// given, and those of "zindo.geom" calculate.
 bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork1Object& function) {
-    if (!call.name.isNonEmptyName()) return false;
+    if (!call.name.isNonEmptyName() || call.by == Ork1Machine::CalledBy::kMessage) return false;
     if (function.ext->native)
         return function.functionName.get().isNonEmptyName() &&
                machine.isSameName(call.name.text(), function.functionName);
@@ -118,28 +119,17 @@ bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork
            });
 }
 
-// Such as the "onData" that an XMLSocket has from the beginning.
-bool isFromLibrary(const Ork1Object& function, Ork1Object* object, Ork1Atom name) {
-    for (uint32_t steps = 0; object && steps < Ork1Object::kMaxChain; ++steps, object = object->getProto()) {
-        const Ork1Property* const record = object->findProperty(name);
-        if (!record || !(object->flags & Ork1Object::kBuiltIn)) continue;
-        const Ork1Atom handler = record->value.get().plain();
-        return handler.isObject() && handler.object() == &function;
-    }
-    return false;
-}
-
 // Any other function of the class library, and natives that movies have made: a guest may have put them in
 // the caller's way, and chooses what is below `this`. So they work for the caller, their own movie and that
-// of `this`, or of the object in which they were found. As handlers of events they work for all who may have
-// put them there.
+// of `this`, or of the object in which they were found. Where they hear events or messages from outside they
+// work for all who may have put them there.
 [[gnu::noinline]] void enterTogether(Ork1Machine& machine, const Ork1Machine::Call& call,
                                      const Ork1Object& function, Ork1Atom thisValue) {
     const bool isPlain = !call.thisObject && (thisValue.isObject() || thisValue.isClip());
     const Ork1Object* const holder = isPlain ? machine.toObject(&thisValue) : call.thisObject;
     askAlso(machine.player, function.securityContext);
     if (holder) askAlso(machine.player, holder->securityContext);
-    if (call.isEvent && !isFromLibrary(function, call.thisObject, call.name)) askWhoMayUse(*holder);
+    if (call.by != Ork1Machine::CalledBy::kScript) askWhoMayUse(*holder);
 }
 
 // What a chain of super objects stands for.
@@ -577,8 +567,18 @@ void Ork1Machine::callHandler(Ork1Object* object, const char* name,
     Call call;
     call.thisObject = object;
     call.name = makeName(name);
-    call.quiet = call.isEvent = true;
+    call.by = CalledBy::kEvent;
+    call.quiet = true;
     callAndPop(call, arguments.begin(), uint32_t(arguments.size()));
+}
+
+void Ork1Machine::callByMessage(Ork1Object* object, const std::string& name,
+                                std::span<const Ork1Atom> arguments) {
+    Call call;
+    call.thisObject = object;
+    call.name = makeName(name.c_str());
+    call.by = CalledBy::kMessage;
+    callAndPop(call, arguments.data(), uint32_t(arguments.size()));
 }
 
 Ork1Atom Ork1Machine::callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,

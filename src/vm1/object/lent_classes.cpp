@@ -21,14 +21,21 @@ SecurityContext* ownerOfParts(const Ork1Object& object) {
 
 void askWhoMayUse(const Ork1Object& object) {
     Player& player = object.player();
-    if (!player.ork1->mayAccess) return;
+    if (!player.ork1->mayAccess || !player.rights.asker) return;
     const QuietCheck quiet(player);
+    SecurityContext* const own = std::exchange(player.rights.asker, nullptr);
     for (const MovieThread* movie : player.loadedMovies) {
         SecurityContext* const its = movie->securityContext;
-        if (its->isTrusted() || !its->canAccess(object.securityContext)) continue;
-        SecurityContext* const own = std::exchange(player.rights.asker, its);
-        askAlso(player, own);  // so the classes are still its own
+        if (its->isTrusted() || its->dataOnly || own->asks(*its->exactRecord)) continue;
+        if (!its->canAccess(object.securityContext)) continue;
+        if (player.rights.asker) {
+            askAlso(player, its);
+        } else {
+            player.rights = {its};
+        }
     }
+    if (!player.rights.asker) player.rights = {own};
+    askAlso(player, own);  // last, so the classes are still its own
 }
 
 bool mayChange(Ork1Object& object) {

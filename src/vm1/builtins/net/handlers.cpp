@@ -161,8 +161,7 @@ NetConnection::Taken takeRemotingCall(Ork1Object& client, const NetConnection::R
                 value.object()->getElement(i, &element);
                 arguments.push_back(element);
             }
-            askWhoMayUse(*target);
-            machine.callMethod(target, method.c_str(), arguments.data(), uint32_t(arguments.size()));
+            machine.callByMessage(target, method, arguments);
             taken.isHandled = true;
         } else if (isError) {
             taken.isHandled = tellStatus(client, value, true);

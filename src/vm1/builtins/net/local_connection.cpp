@@ -5,7 +5,6 @@
 #include "player/core/permissions.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
-#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/requester.h"
 
@@ -52,8 +51,7 @@ class Ork1LocalConnection final : public LocalConnection, public MadeOnRequest {
             }
             std::vector<Ork1Atom> inOrder(arguments.begin(), arguments.end());
             std::ranges::reverse(inOrder);
-            askWhoMayUse(*object_);
-            machine().callMethod(object_, method.c_str(), inOrder.data(), uint32_t(inOrder.size()));
+            machine().callByMessage(object_, method, inOrder);
         }
         player.runQueuedScripts();
     }
