@@ -127,7 +127,11 @@ bool canBeLinked(CharacterKind kind) {
 // "Main" would run the code of the first one, and end with it.
 DomainEnv* applicationEnvOf(PlayerVmCore& core, MovieThread& movie) {
     MovieThread& home = movie.home ? *movie.home : movie;
-    if (!home.classLibrary) home.classLibrary = PlayerToplevel::start(core, &movie);
+    if (!home.classLibrary) {
+        PlayerToplevel* const made = PlayerToplevel::start(core, &movie);
+        made->outermost = home.securityContext;
+        home.classLibrary = made;
+    }
     DomainEnv* const shared = static_cast<PlayerToplevel*>(home.classLibrary.get())->applicationEnv;
     const bool loadedByOrk2 = movie.parentMovie && movie.parentMovie->usesOrk2();
     if (movie.isRoot() || loadedByOrk2) return shared;

@@ -38,11 +38,12 @@ int32_t portOf(const char* text) {
     return url.port;
 }
 
-// An object of a library class is any movie's of its domain: there the first one decides, also when it has
-// gone.
+// An object of a library class is any movie's of its domain: there the outermost one decides, also when it
+// has gone.
 SecurityContext* ownerOf(const VTable& type) {
     const PlayerToplevel& top = PlayerToplevel::of(*type.toplevel);
     const auto* owner = static_cast<PlayerCodeContext*>(type.poolEnv->codeContext.get());
+    if (!owner && top.outermost) return top.outermost;
     if (!owner) owner = top.owner;
     return owner ? owner->securityContext : top.firstMovie->securityContext;
 }

@@ -182,6 +182,9 @@ class PlayerToplevel final : public Toplevel {
     Member<DomainEnv> applicationEnv;  // its first child
     Member<MovieThread> firstMovie;    // whose load has made it
     Member<PlayerCodeContext> owner;   // that of the first movie whose code uses it; null until then
+    // Of the movie around all that share it, which may be an older one: who may use that may change the
+    // classes. Null: it is of a domain that shares nothing, and the owner decides.
+    Member<SecurityContext> outermost;
     const Moment creationTime;
 
   private:

@@ -31,8 +31,8 @@ PlayerToplevel& toplevelOf(const ApplicationDomainObject& domain) {
 
 // Of the outermost movie, which has the class library and what is around all others.
 SecurityContext* outermostOwner(const ApplicationDomainObject& domain) {
-    const MovieThread* const first = toplevelOf(domain).firstMovie;
-    return (first->home ? first->home.get() : first)->securityContext;
+    const PlayerToplevel& top = toplevelOf(domain);
+    return top.outermost ? top.outermost : top.firstMovie->securityContext;
 }
 
 }  // namespace

@@ -265,9 +265,7 @@ MovieThread* MovieThread::findHome(const SecurityContext& own) const {
     MovieThread* const around = importer ? importer.get() : movieAround();
     const SecurityContext* const host = around ? around->securityContext.get() : nullptr;
     if (!host || !securityContext || securityContext->exactRecord != host->exactRecord) return nullptr;
-    // Its server may have sent the request elsewhere.
-    const bool isAskedFor = rights != Rights::kOwn || own.exactRecord->matchesUrl(initialUrl);
-    if (own.exactRecord == host->exactRecord && isAskedFor) return around->home ? around->home.get() : around;
+    if (own.exactRecord == host->exactRecord) return around->home ? around->home.get() : around;
     // A library takes time and room, and the first machine may show hundreds of copies of a guest. These have
     // the same rights in everything.
     if (!usesOrk2() || around->usesOrk2()) return nullptr;

@@ -78,7 +78,7 @@ TEST_F(ClassLibraries, OfAPageStayClosedToGuestsWhoHaveAnOpenMovieOfItsSite) {
             next();
         });)"),
               "2131 2131 false true 2047 2047\n"
-              "moved\n2131 2131 false false null joins\n2131 1065\n"
+              "moved\n2131 2131 false true 2047 2047\n"
               "load\n2131 2131 false false null joins\n2131 1065\n"
               "load\n2131 2131 false false 2131 joins\n2131 1065\n"
               "borrow\n2131 2131 false false null joins\n2131 1065\n"
@@ -115,6 +115,44 @@ TEST_F(ClassLibraries, OfAPageStayClosedBehindWhatItsOpenMovieShows) {
               "undefined undefined\n");
 }
 
+// The guest may use a section of the page's site. Its server can choose which, where the page asks that for
+// it.
+TEST_F(ClassLibraries, OfAnOldPageAreChangedOnlyByWhomThatLetsIn) {
+    serve("a/open.zmv", od3(R"(
+        Security.allowDomain("*");
+        public var list:Array = [], work:Function = function():void {};
+        addEventListener("enterFrame", function(e:Event):void { stage.focus = addChild(new Sprite()).parent as InteractiveObject; });)"));
+    redirect("b/moved.zmv", "$a/open.zmv");
+    serve("a/part.zmv", od3("trace([].mark, Object(function():void {}).mark, {}.mark);"));
+    serve("b/inside.zmv", od3("Object.prototype.mark = \"joins\";"));
+    serve("b/guest.zmv", od3(R"(
+        addEventListener("enterFrame", function(e:Event):void {
+            if (!stage.focus) return;
+            removeEventListener("enterFrame", arguments.callee);
+            var found:Object = stage.focus, domain:ApplicationDomain = found.loaderInfo.applicationDomain;
+            found.list.constructor.prototype.mark = "changed";
+            found.work.constructor.prototype.mark = "changed";
+            domain.getDefinition("Array").prototype.mark = "changed by name";
+            id(function():void {
+                var context:LoaderContext = new LoaderContext(false, new ApplicationDomain(domain));
+                (addChild(new Loader()) as Loader).load(new URLRequest("$b/inside.zmv"), context);
+            });
+        });)"));
+    for (const std::string section : {"$a/open.zmv", "$b/moved.zmv"}) {
+        for (const auto& [lets, marks] : {std::pair{"c", "undefined undefined undefined\n"},
+                                          std::pair{"b", "changed by name changed joins\n"}}) {
+            EXPECT_EQ(play("System.security.allowDomain('" + std::string(lets) + R"(.localhost');
+                createEmptyMovieClip("section", 1).loadMovie(")" +
+                           section + R"(");
+                then(function() { setTimeout(next, 300); });
+                then(function() { createEmptyMovieClip("guest", 2).loadMovie("$b/guest.zmv"); setTimeout(next, 500); });
+                then(function() { createEmptyMovieClip("part", 3).loadMovie("part.zmv"); setTimeout(next, 300); });)"),
+                      marks)
+                << section << lets;
+        }
+    }
+}
+
 TEST_F(ClassLibraries, AreSharedByMoviesOfASiteThatLoadEachOther) {
     const std::string part = od3(R"(
         import zindo.utils.*;
@@ -122,18 +160,19 @@ TEST_F(ClassLibraries, AreSharedByMoviesOfASiteThatLoadEachOther) {
         if (loaderInfo.url.indexOf("outer") > 0) (addChild(new Loader()) as Loader).load(new URLRequest("part.zmv"));)");
     for (const char* name : {"part.zmv", "outer.zmv"}) serve(std::string("a/") + name, part);
     redirect("a/moved.zmv", "$a/part.zmv");
+    redirect("b/back.zmv", "$a/part.zmv");
     serve("a/old.zmv", movie("createEmptyMovieClip('inner', 1).loadMovie('part.zmv');"));
     EXPECT_EQ(playOd3(R"(
         package { public class Shared {} }
         Array.prototype.mark = "page's";
         Array.prototype.setPropertyIsEnumerable("mark", false);
-        for each (var name:String in ["part", "outer", "moved", "old"]) {
+        for each (var name:String in ["part", "outer", "moved", "$b/back", "old"]) {
             load(name + ".zmv", function(loader:Loader):void {});
             steps.push(function():void { setTimeout(next, 300); });
         }
         load("part.zmv", function(loader:Loader):void {}, new LoaderContext(false, new ApplicationDomain()));)"),
               "page's [class Shared]\npage's [class Shared]\npage's [class Shared]\npage's [class Shared]\n"
-              "page's [class Shared]\nundefined 2131\n");
+              "page's [class Shared]\npage's [class Shared]\nundefined 2131\n");
     for (const char* site : {"a", "b"}) {
         serve(site + std::string("/marks.zmv"), od3("Array.prototype.mark = \"section's\";"));
         serve(site + std::string("/part.zmv"), part);
