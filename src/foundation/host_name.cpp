@@ -301,6 +301,16 @@ bool splitUrl(const char* text, UrlParts& parts) {
     return true;
 }
 
+std::string withoutUser(const char* url) {
+    std::string text = url ? url : "";
+    const size_t slashes = std::min(text.find_first_of("/?#"), text.size()), start = slashes + 2;
+    if (text.compare(slashes, 2, "//") != 0 || (slashes > 0 && text[slashes - 1] != ':')) {
+        return text;
+    }
+    const size_t at = text.substr(0, text.find_first_of("/?#", start)).rfind('@');
+    return at == text.npos || at < start ? text : text.erase(start, at + 1 - start);
+}
+
 bool splitBareAddress(const char* text, UrlParts& parts) {
     IpAddress address;
     if (splitUrl((std::string("http://") + text).c_str(), parts) && parts.user.empty() &&

@@ -8,6 +8,7 @@
 #include "security/kept_apart.h"
 #include "security/load_request.h"
 #include "security/quiet_check.h"
+#include "security/scoped_context.h"
 #include "security/security_manager.h"
 
 // Whose scripts may use whose objects.
@@ -15,7 +16,7 @@
 using enum DomainRecord::SandboxType;
 
 bool SecurityContext::refuse(Message reason, const SecurityContext& target) const {
-    if (manager) manager->reportViolation(reason, url_, target.url_);
+    if (manager) manager->reportViolation(reason, url(), target.url());
     return false;
 }
 
@@ -58,7 +59,7 @@ bool SecurityContext::canAccessOther(SecurityContext* target) {
         (version >= 1 && version <= 5 && isOldMovie) ||
         (target->version > 7 ? own.isAllowedBy(other, {&target->allowList})
                              : own.isAllowedBy(other, {&target->allowList, &other.allowList}));
-    if (!allowed && manager) manager->reportViolation(Message::kMovieNotAllowed, own.url, other.url);
+    if (!allowed) refuse(Message::kMovieNotAllowed, *target);
     return allowed && areKeptApart(from, to) ? refuseLocal(*target, *this) : allowed;
 }
 
@@ -80,6 +81,7 @@ bool SecurityContext::canAccessStageOwnerStrict() {
 
 // Where two movies play, one sees what the other does, by its size alone. An address can hand over a text.
 bool SecurityContext::mayStart(const SecurityContext& loaded) const {
+    if (caller) return owner->mayStart(loaded) && caller->mayStart(loaded);
     return !areKeptApart(*this, loaded) || refuse(Message::kMovieNotAllowed, loaded);
 }
 
@@ -96,10 +98,20 @@ bool SecurityContext::isTrustedBy(const SecurityContext& other) const {
 }
 
 AccessStatus SecurityContext::checkAccess(SecurityContext* target) {
-    if (!target) return AccessStatus::kDomainNotAllowed;
-    if (target->forcedAccess != AccessStatus::kNone) return target->forcedAccess;
-    if (!target->dataOnly)
-        return canAccess(target) ? AccessStatus::kAllowed : AccessStatus::kDomainNotAllowed;
-    if (!manager) return AccessStatus::kPolicyRefuses;
-    return checkMediaAccess(manager->player, *this, target->url_.text.text());
+    using enum AccessStatus;
+    if (!target) return kDomainNotAllowed;
+    if (caller) {
+        const AccessStatus first = owner->checkAccess(target);
+        return first == kAllowed ? caller->checkAccess(target) : first;
+    }
+    AccessStatus status = target->forcedAccess;
+    if (status == kNone) {
+        if (!target->dataOnly) return canAccess(target) ? kAllowed : kDomainNotAllowed;
+        if (!manager) return kPolicyRefuses;
+        const ScopedSecurityWarnings once(manager->player, false);
+        status = checkMediaAccess(manager->player, *this, target->url_.text.text());
+    }
+    if (status != kAllowed && manager)
+        manager->player.reportSandboxViolation(target->url().text.text(), url().text.text());
+    return status;
 }

@@ -104,6 +104,23 @@ TEST(SplitUrl, NoTextSendsATransferElsewhere) {
     EXPECT_GT(accepted, 20000);
 }
 
+TEST(SplitUrl, LogsHoldNoUser) {
+    const char* const cases[][2] = {
+        {"http://me:secret@h.test:80/a@b?c@d", "http://h.test:80/a@b?c@d"},
+        {"ssh://me:s@cret@h test", "ssh://h test"},
+        {"//me@h.test/", "//h.test/"},
+        {"http://h.test/a@b", "http://h.test/a@b"},
+        {"http://h.test?a@b", "http://h.test?a@b"},
+        {"mailto:me@h.test", "mailto:me@h.test"},
+        {"a/http://b@c", "a/http://b@c"},
+        {"half // a@b", "half // a@b"},
+        {"http://", "http://"},
+        {"@", "@"},
+        {nullptr, ""},
+    };
+    for (const auto& [url, shown] : cases) EXPECT_EQ(withoutUser(url), shown);
+}
+
 TEST(IpAddress, HasOneSpelling) {
     struct Case {
         const char* text;

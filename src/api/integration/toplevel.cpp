@@ -2,6 +2,7 @@
 
 #include "api/errors/errors.natives.h"
 #include "foundation/clock.h"
+#include "foundation/host_name.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -13,6 +14,7 @@
 #include "vm2/core/pool.h"
 #include "vm2/core/unkept_key.h"
 #include "vm2/core/xml_escaping.h"
+#include "vm2/exec/exception.h"
 #include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/scripts.h"
 
@@ -256,8 +258,11 @@ void PlayerToplevel::throwIllegalOperationError(ErrorId id, ErrorArg a, ErrorArg
 }
 
 void PlayerToplevel::throwSecurityError(AccessStatus status, const char* operation, const char* callerUrl,
-                                        const char* targetUrl) const {
+                                        const char* address) const {
     constexpr const char* kNetworkingModes[] = {"all", "internal", "none"};
+    if (status == AccessStatus::kNone || status == AccessStatus::kAllowed) return;
+    Unwound<std::string> shown(withoutUser(address));
+    const char* const targetUrl = shown->c_str();
     switch (status) {
         case AccessStatus::kNone:
         case AccessStatus::kAllowed:

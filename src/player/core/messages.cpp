@@ -3,6 +3,7 @@
 #include "display/action_queue.h"
 #include "display/display_list.h"
 #include "foundation/file_system.h"
+#include "foundation/host_name.h"
 #include "foundation/player_globals.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
@@ -22,7 +23,7 @@ CharBuffer fill(const char* text, const char* const (&arguments)[3]) {
     CharBuffer line;
     for (const char* p = text; *p; ++p) {
         if (*p == '%' && p[1] >= '1' && p[1] <= '3') {
-            line.append(arguments[*++p - '1']);
+            line.append(withoutUser(arguments[*++p - '1']).c_str());
         } else {
             line.appendChar(*p);
         }
@@ -64,7 +65,7 @@ void Player::logMessage(MessageKind kind, Message message, const char* a, const 
     if (!areMessagesRead(*this)) return;
     CharBuffer line;
     line.format("[%d %d] %s", int{kind}, int(message), fill(messageText(message), {a, b, c}).text());
-    tellDebugger(*this, kind, message, line.text(), a);
+    tellDebugger(*this, kind, message, line.text(), withoutUser(a).c_str());
 
     const Configuration& config = globals->config;
     if (!config.errorReportingEnable) return;

@@ -98,11 +98,7 @@ void draw(BitmapCall& c) {
     DisplayObject* const object = c[0].isClip() || c[0].isText() ? c.call.clipNamedBy(c[0]) : nullptr;
     if (!object) return c.answer(kBadSource);
     if (!c.self()) return;  // a path may lead through getters
-    SecurityContext* const asker = c.call.asker();
-    if (const SecurityContext* closed = checkDrawAccess(asker, *object)) {
-        c.call.player.reportSandboxViolation(closed->url().text.text(), asker->url().text.text());
-        return c.answer(kRefused);
-    }
+    if (checkDrawAccess(c.call.asker(), *object)) return c.answer(kRefused);
     c.self()->drawDisplayObject(*object, context, clip);
     c.answer(kDone);
 }
