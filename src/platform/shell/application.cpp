@@ -144,6 +144,7 @@ StandalonePlayer* Application::open(const char* text, std::string* problem) {
 // Under the address that the user has given.
 bool Application::playCopy(StandalonePlayer& player, const std::string& path) {
     const std::unique_ptr<PlatformFileStream> file(files.openForRead(PlatformPath(path.c_str())));
+    files.deleteFile(PlatformPath(path.c_str()));  // now, or it would outlive a player that is killed
     int64_t size;
     return file && file->getSize(size) &&
            player.playFile(*file, uint32_t(size), fileUrl(player.address.c_str()).text());

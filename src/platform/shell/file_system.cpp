@@ -25,12 +25,8 @@ constexpr mode_t kFileMode = 0666, kFolderMode = 0777;  // less what the user's 
 
 class OpenFile final : public PlatformFileStream {
   public:
-    explicit OpenFile(int file, std::string deleteOnClose = {})
-        : file_(file), deleteOnClose_(std::move(deleteOnClose)) {}
-    ~OpenFile() override {
-        close(file_);
-        if (!deleteOnClose_.empty()) unlink(deleteOnClose_.c_str());
-    }
+    explicit OpenFile(int file) : file_(file) {}
+    ~OpenFile() override { close(file_); }
 
     bool getPosition(int64_t& position) override {
         position = lseek(file_, 0, SEEK_CUR);
@@ -71,7 +67,6 @@ class OpenFile final : public PlatformFileStream {
 
   private:
     int file_;
-    std::string deleteOnClose_;
 };
 
 class Writer final : public PlatformFileWriter {
@@ -96,33 +91,33 @@ bool setFolder(PlatformPath& path, host::Folder which) {
     return !path.isEmpty();
 }
 
-// Creates "ZindoTmp" with the first free number. -1: there is no room.
-int createTemporary(const char* suffix, std::string* path) {
-    const std::string folder = host::folder(host::Folder::kTemporary);
-    for (int n = 0;; ++n) {
-        *path = folder + "/ZindoTmp" + std::to_string(n) + suffix;
-        int file = open(path->c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-        if (file >= 0 || errno != EEXIST) return file;
-    }
-}
-
 }  // namespace
 
 // --- Files
 
+// It has no name, or it would outlive a player that is killed.
 PlatformFileStream* PlatformFileSystem::createTempFile() {
-    std::string path;
-    int file = createTemporary("", &path);
-    return file < 0 ? nullptr : new OpenFile(file, path);
+    std::error_code error;
+    const std::filesystem::path folder = std::filesystem::temp_directory_path(error);
+    std::string path = (error ? "/tmp" : folder) / "zindo-XXXXXX";
+    const int file = mkostemp(path.data(), O_CLOEXEC);
+    if (file < 0) return nullptr;
+    unlink(path.c_str());
+    return new OpenFile(file);
 }
 
+// "ZindoTmp" with the first free number. False: there is no room.
 bool PlatformFileSystem::makeTempFilePath(PlatformPath& path, const char* suffix) {
-    std::string made;
-    int file = createTemporary(suffix, &made);
-    if (file < 0) return false;
-    close(file);
-    path.setNative(made.c_str());
-    return true;
+    const std::string folder = host::folder(host::Folder::kTemporary);
+    for (int n = 0;; ++n) {
+        const std::string made = folder + "/ZindoTmp" + std::to_string(n) + suffix;
+        const int file = open(made.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+        if (file < 0 && errno == EEXIST) continue;
+        if (file < 0) return false;
+        close(file);
+        path.setNative(made.c_str());
+        return true;
+    }
 }
 
 PlatformFileWriter* PlatformFileSystem::openForWrite(const PlatformPath& path, int32_t mode) {
