@@ -6,5 +6,5 @@
 struct QuietCheck {
     explicit QuietCheck(Player& player) : warnings(player, false), prompts(player, false) {}
     const ScopedSecurityWarnings warnings;
-    const ScopedSecurityTrace prompts;
+    const ScopedTrustPrompts prompts;
 };

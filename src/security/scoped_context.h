@@ -27,22 +27,22 @@ inline void enterSecurityContext(Player& player, SecurityContext* context) {
     rights = {context};
 }
 
-// Runs native work with exactly these rights, whatever code asked for it. Null: with all rights; where that
-// is meant, AllRights says so.
-class ExactRights : private UnwindScope {
+// Changes no rights, but gives back those that were there: what askAlso() adds holds until then.
+class SavedRights : private UnwindScope {
   public:
-    ExactRights(Player& player, SecurityContext* context) : ExactRights(player, Unchanged()) {
-        player.rights = {context};
-    }
-    ~ExactRights() override { player_.rights = saved_; }
-
-  protected:
-    struct Unchanged {};
-    ExactRights(Player& player, Unchanged) : player_(player), saved_(player.rights) {}
+    explicit SavedRights(Player& player) : player_(player), saved_(player.rights) {}
+    ~SavedRights() override { player_.rights = saved_; }
 
   private:
     Player& player_;
     const Rights saved_;
+};
+
+// Runs native work with exactly these rights, whatever code asked for it. Null: with all rights; where that
+// is meant, AllRights says so.
+class ExactRights : private SavedRights {
+  public:
+    ExactRights(Player& player, SecurityContext* context) : SavedRights(player) { player.rights = {context}; }
 };
 
 // Runs the player's own work, which may do everything.
@@ -53,9 +53,9 @@ class AllRights final : private ExactRights {
 
 // Around every call into a script: enters the callee's rights as enterSecurityContext() rules, which may
 // leave the caller's. Null changes nothing.
-class CalleeRights final : private ExactRights {
+class CalleeRights final : private SavedRights {
   public:
-    CalleeRights(Player& player, SecurityContext* context) : ExactRights(player, Unchanged()) {
+    CalleeRights(Player& player, SecurityContext* context) : SavedRights(player) {
         enterSecurityContext(player, context);
     }
 };
@@ -75,7 +75,6 @@ struct ScopedSecurityWarnings final : ScopedFlag {
     ScopedSecurityWarnings(Player& player, bool value)
         : ScopedFlag(player.permissions.reportSandboxViolations, value) {}
 };
-struct ScopedSecurityTrace final : ScopedFlag {
-    ScopedSecurityTrace(Player& player, bool value)
-        : ScopedFlag(player.permissions.allowTrustPrompt, value) {}
+struct ScopedTrustPrompts final : ScopedFlag {
+    ScopedTrustPrompts(Player& player, bool value) : ScopedFlag(player.permissions.allowTrustPrompt, value) {}
 };

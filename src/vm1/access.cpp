@@ -20,8 +20,7 @@ static bool isLentTo(SecurityContext& own, const SecurityContext& its) {
     return its.manager->openMovieOf(*its.domainRecord(), own);
 }
 
-static bool mayAccessObject(Ork1Object& object, Access kind) {
-    Player& player = object.player();
+bool Ork1Machine::canAccessSlowly(Ork1Object& object, Access kind) {
     SecurityContext *const own = player.rights.asker, *const its = object.securityContext;
     if (!own) return true;
     const TimelineThread* clip = object.getDisplayObject();
@@ -36,24 +35,20 @@ static bool mayAccessObject(Ork1Object& object, Access kind) {
     return !its || isLentTo(*own, *its) || own->canAccess(its);
 }
 
-void Ork1Machine::checkAccessFromNowOn(bool on) {
-    mayAccess = on ? mayAccessObject : nullptr;
-}
-
 bool Ork1Machine::mayUseStage() {
     return !player.rights.asker || player.rights.asker->canAccessStageOwner();
 }
 
 // That of its own domain, whoever needs it first.
 void Ork1Machine::supplyClipPrototype(Ork1Object* clip) {
-    if (mayAccess && clip->protoObject) return;  // it is there, but closed to the running code
+    if (domainsDiffer && clip->protoObject) return;  // it is there, but closed to the running code
     CalleeRights owner(player, clip->securityContext);
     setPrototypeFromClass(clip, names.movieClipClass);
 }
 
 // A script can give any clip to a method as `this`.
 bool Ork1Machine::mayCallMethodsOf(TimelineThread& clip) {
-    if (!mayAccess) return true;
+    if (!domainsDiffer) return true;
     if (!clip.scriptObject) clip.ensureScriptObject(clip.movie, true);
     return !clip.scriptObject || canAccessObject(clip.scriptObject, Access::kUse);
 }
@@ -65,14 +60,15 @@ bool Ork1Machine::mayWorkFor(TimelineThread& clip) {
 
 bool Ork1Machine::mayPlace(const DisplayObject& object) {
     const DisplayObject* const around = object.parent;
-    if (!mayAccess || isGuest(object)) return true;
+    // For its scripts an old guest is the main movie, which whoever plays there may replace.
+    if (!domainsDiffer || isOldGuest(object)) return true;
     return around && around != player.displayList.stageRoot && around->timeline
                ? mayCallMethodsOf(*around->timeline)
                : mayUseStage();
 }
 
 bool Ork1Machine::mayReplace(const DisplayObject& object) {
-    return !mayAccess || mayWorkFor(*object.timeline) || mayPlace(object);
+    return !domainsDiffer || mayWorkFor(*object.timeline) || mayPlace(object);
 }
 
 bool Ork1Machine::findMethodAcrossDomains(Ork1Object* object, Ork1Atom name, Ork1Atom* function,

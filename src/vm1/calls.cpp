@@ -47,7 +47,7 @@ void runQueuedCalls(Player& player) {
 // --- Rights
 
 void domainsDiffer(Player& player, bool differ) {
-    player.ork1->checkAccessFromNowOn(differ);
+    player.ork1->domainsDiffer = differ;
 }
 
 // Whoever may only use it does not see all that is in it.
@@ -89,7 +89,7 @@ void movieOpened(MovieThread& movie) {
     if (object->protoObject && !movie.isRoot() && !movie.securityContext->dataOnly) {
         machine.setPrototypeFromClass(object, machine.names.movieClipClass);
     }
-    const bool isLevel0 = movie.isRoot() || (movie.displayObject && isGuest(*movie.displayObject));
+    const bool isLevel0 = movie.isRoot() || (movie.displayObject && isOldGuest(*movie.displayObject));
     if (isLevel0) object->setStringMemberByName("$version", Capabilities::version().c_str());
     if (const char* query = findChar(movie.url.text.text(), '?')) {
         machine.decodeVariables(object, std::string(query + 1, std::strcspn(query + 1, "#")).c_str(),
@@ -117,18 +117,18 @@ Ork1Atom makeName(Player& player, const char* text, int movieVersion) {
 // The clip around an object that closes off what is around itself. Null: paths begin at the main clip.
 static const DisplayObject* closedClipAround(const DisplayObject& object) {
     const DisplayObject* around = object.parent;
-    while (around && !around->hasFlag(DisplayObject::kLevelRoot) && !isGuest(*around))
+    while (around && !around->hasFlag(DisplayObject::kLevelRoot) && !isOldGuest(*around))
         around = around->parent;
     const bool isMain =
-        !around || isGuest(*around) || around->parent == object.player().displayList.stageRoot;
+        !around || isOldGuest(*around) || around->parent == object.player().displayList.stageRoot;
     return isMain ? nullptr : around;
 }
 
 // The scripts of a closed clip look for both in there. What lies elsewhere keeps its whole path, which they
 // do not take for something of their own.
 OwnedText dropTargetPath(DisplayObject& dragged, TimelineThread& clip) {
-    DisplayObject* const guest = guestAround(&dragged);
-    if (guest == clip.displayObject || guest != guestAround(clip.displayObject)) return {};
+    DisplayObject* const guest = oldGuestAround(&dragged);
+    if (guest == clip.displayObject || guest != oldGuestAround(clip.displayObject)) return {};
     Ork1Machine& machine = *clip.player->ork1;
     CharBuffer path, start;
     machine.getTargetPath(&clip, '/', &path);

@@ -27,7 +27,7 @@ namespace {
 
 // What scripts set there holds for the whole player.
 bool isMainClip(const DisplayObject& object) {
-    return !object.character || object.character->kind == kStageKind || isGuest(object);
+    return !object.character || object.character->kind == kStageKind || isOldGuest(object);
 }
 
 Matrix fixedMatrix(const DisplayObject& object) {
@@ -132,7 +132,7 @@ bool Ork1Machine::getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom
         }
         case kName: {
             const Ork1Atom name = object->name.get().plain();
-            *out = name.tag() == Ork1Atom::kName && !isGuest(*object) ? name : Ork1Atom::name(emptyString);
+            *out = name.tag() == Ork1Atom::kName && !isOldGuest(*object) ? name : Ork1Atom::name(emptyString);
             return true;
         }
         case kDropTarget:

@@ -94,9 +94,9 @@ MovieThread* GuestListeners::Entry::guest() const {
 MovieThread* GuestListeners::runningGuest() const {
     const Ork1ActionContext* first = player_.displayList.actions.currentContext;
     while (first && first->previous) first = first->previous;
-    if (!first) return guestMovieAround(player_.currentMovie);
-    MovieThread* const guest = first->function ? guestMovieAround(runsFor_) : nullptr;
-    return guest ? guest : guestMovieAround(first->ownClipOrMovie());
+    if (!first) return oldGuestMovieAround(player_.currentMovie);
+    MovieThread* const guest = first->function ? oldGuestMovieAround(runsFor_) : nullptr;
+    return guest ? guest : oldGuestMovieAround(first->ownClipOrMovie());
 }
 
 void GuestListeners::added(Ork1Atom listener) {

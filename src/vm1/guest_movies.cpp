@@ -16,7 +16,7 @@ MovieThread& mainMovieOfCode(const Player& player) {
     MovieThread* neighbour = nullptr;
     for (auto it = player.loadedMovies.rbegin(); it != player.loadedMovies.rend(); ++it) {
         MovieThread* const movie = *it;
-        if (!movie->displayObject || !isGuest(*movie->displayObject)) continue;
+        if (!movie->displayObject || !isOldGuest(*movie->displayObject)) continue;
         if (movie->securityContext == rights) return *movie;
         if (!neighbour && movie->securityContext->domainRecord() == rights->domainRecord()) neighbour = movie;
     }

@@ -4,31 +4,31 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 
-// A guest is a movie of the first machine that one of the second has loaded, or that has taken its place. Its
-// scripts know nothing of what is around it, and take it for the movie of level 0: paths begin at it, whether
-// or not it is on the stage.
+// An old guest is a movie of the first machine that one of the second has loaded, or that has taken its
+// place. Its scripts know nothing of what is around it, and take it for the movie of level 0: paths begin at
+// it, whether or not it is on the stage.
 
-inline bool isGuest(const DisplayObject& object) {
+inline bool isOldGuest(const DisplayObject& object) {
     if (!object.hasOwnTimeline()) return false;  // shapes and old texts share that of the clip around them
     const MovieThread* movie = object.timeline->movie;
     return object.timeline == movie && !movie->usesOrk2() && movie->parentMovie &&
            movie->parentMovie->usesOrk2();
 }
 
-// The guest that an object is in; null: it is in none.
-inline DisplayObject* guestAround(DisplayObject* object) {
-    while (object && !isGuest(*object)) object = object->parent;
+// The old guest that an object is in; null: it is in none.
+inline DisplayObject* oldGuestAround(DisplayObject* object) {
+    while (object && !isOldGuest(*object)) object = object->parent;
     return object;
 }
 
-inline MovieThread* guestMovieAround(const TimelineThread* clip) {
-    const DisplayObject* guest = clip ? guestAround(clip->displayObject) : nullptr;
+inline MovieThread* oldGuestMovieAround(const TimelineThread* clip) {
+    const DisplayObject* guest = clip ? oldGuestAround(clip->displayObject) : nullptr;
     return guest ? guest->timeline->movie.get() : nullptr;
 }
 
 // What "_level0" and so on are for the scripts of a clip; null: there is no such level.
 inline DisplayObject* levelSeenFrom(DisplayObject* clip, int32_t level) {
-    DisplayObject* const guest = level == 0 ? guestAround(clip) : nullptr;
+    DisplayObject* const guest = level == 0 ? oldGuestAround(clip) : nullptr;
     if (guest) return guest;
     const MovieThread* movie = clip->player().findLevel(level);
     return movie ? movie->displayObject.get() : nullptr;
@@ -36,14 +36,14 @@ inline DisplayObject* levelSeenFrom(DisplayObject* clip, int32_t level) {
 
 // The clip around a clip, for its scripts; null: there is none.
 inline DisplayObject* parentSeenFrom(const DisplayObject& clip) {
-    return clip.parent && clip.parent->timeline && !isGuest(clip) ? clip.parent.get() : nullptr;
+    return clip.parent && clip.parent->timeline && !isOldGuest(clip) ? clip.parent.get() : nullptr;
 }
 
 // The main movie of the scripts of a clip, which may have left its place; null: of the movie whose code runs.
 inline MovieThread& mainMovieSeenFrom(const TimelineThread* clip, const Player& player) {
     if (!clip) clip = player.currentMovie;
-    DisplayObject* guest = clip ? guestAround(clip->displayObject) : nullptr;
-    if (!guest && clip) guest = guestAround(clip->movie->displayObject);
+    DisplayObject* guest = clip ? oldGuestAround(clip->displayObject) : nullptr;
+    if (!guest && clip) guest = oldGuestAround(clip->movie->displayObject);
     return guest ? *guest->timeline->movie : *player.rootMovie;
 }
 

@@ -16,7 +16,7 @@
 LevelAccess accessToLevel(Player& player, DisplayObject* place, CharBuffer& target) {
     const int32_t level = player.levelNumber(target.text(), true);
     if (level < 0) return LevelAccess::kNoLevel;
-    if (level == 0 && guestAround(place)) {
+    if (level == 0 && oldGuestAround(place)) {
         target.assign("/");
         return LevelAccess::kOpen;
     }
@@ -44,7 +44,7 @@ bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, Wante
 
 TimelineThread* findClip(const Requester& requester, const std::string& path) {
     const Requester::Scope scope(requester);
-    MovieThread* const guest = guestMovieAround(requester.place());
+    MovieThread* const guest = oldGuestMovieAround(requester.place());
     return requester.player.ork1->findTargetOutward(guest ? guest : requester.player.rootMovie.get(),
                                                     path.c_str());
 }
@@ -97,7 +97,7 @@ MovieThread* ClipTarget::openPlace() {
         return player_.ork1->mayReplace(*clip->displayObject);
     };
     if (!clip || !clip->displayObject || !isOpen()) return nullptr;
-    if (isGuest(*clip->displayObject)) player_.timers.cancelMovie(clip->movie);  // as of any main movie
+    if (isOldGuest(*clip->displayObject)) player_.timers.cancelMovie(clip->movie);  // as of any main movie
     return player_.openClip(*clip->displayObject, asker_);
 }
 

@@ -88,12 +88,12 @@ class Ork1Machine final : public GCRootRegion {
     void setPrototypeFromClass(Ork1Object* object, Ork1Atom className, bool hiddenTo5 = false);
     // There is no question of rights: all code is of one domain, or it belongs to the running movie.
     bool needsNoAccessCheck(const Ork1Object* object) const {
-        if (!mayAccess) return true;
+        if (!domainsDiffer) return true;
         const SecurityContext *own = object->securityContext, *running = player.rights.asker;
         return own == running || (own && running && own->origin == running->origin);
     }
     bool canAccessObject(Ork1Object* object, Access kind) {
-        return needsNoAccessCheck(object) || mayAccess(*object, kind);
+        return needsNoAccessCheck(object) || canAccessSlowly(*object, kind);
     }
     // Of such an object. Null also when an attribute may hide it.
     Ork1Object* plainProtoOf(Ork1Object* object) const {
@@ -110,8 +110,7 @@ class Ork1Machine final : public GCRootRegion {
     void reportEndlessChain();  // of prototypes; the scripts end
 
     // --- access.cpp
-    void checkAccessFromNowOn(bool on);  // sets `mayAccess`
-    bool mayUseStage();                  // what all movies of the player share: levels, sounds
+    bool mayUseStage();  // what all movies of the player share: levels, sounds
     bool mayCallMethodsOf(TimelineThread& clip);
     bool mayWorkFor(TimelineThread& clip);  // the same, asked without a message
     // A clip's movie decides who has a name or place in it. Whose the clip is may also take it away, put
@@ -317,8 +316,8 @@ class Ork1Machine final : public GCRootRegion {
     const std::unique_ptr<GuestListeners> guestListeners;
     const std::unique_ptr<ClipLoads> clipLoads;
 
-    // For the rights of movies: may the running code use the object? Null while all code is of one domain.
-    bool (*mayAccess)(Ork1Object& object, Access kind) = nullptr;
+    // There are movies of several sites. Until then nobody asks whether the running code may use an object.
+    bool domainsDiffer = false;
     // For text fields that show variables: a member of a clip's object or of the global one was stored, or
     // deleted (undefined). Null while there are none.
     void (*onClipVariable)(Ork1Object& clip, Ork1Atom name, Ork1Atom value) = nullptr;
@@ -358,6 +357,7 @@ class Ork1Machine final : public GCRootRegion {
                           Ork1Atom super, TimelineThread* clip);
     Ork1Atom makeSuper(const Callee& callee, const Ork1ActionContext& context);
 
+    bool canAccessSlowly(Ork1Object& object, Access kind);
     Ork1Object* toObjectSlowly(Ork1Atom* value);
     bool isSameClip(Ork1Atom a, Ork1Atom b);
     bool getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* value, bool isPlayers = false);

@@ -57,7 +57,7 @@ MovieThread* Requester::place() const {
 
 MovieThread* Requester::movie() const {
     MovieThread *const own = movieBehind(codeMovie_), *const guest = this->guest();
-    return guest && guest != guestMovieAround(own) ? guest : own;
+    return guest && guest != oldGuestMovieAround(own) ? guest : own;
 }
 
 Requester::Scope::Scope(const Requester& requester)

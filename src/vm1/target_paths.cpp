@@ -193,7 +193,7 @@ DisplayObject* Ork1Machine::rootClipOf(DisplayObject* clip) {
         return object && object->timeline && getMovieVersion(object->timeline->movie) >= 7;
     };
     DisplayObject* const stage = player.displayList.stageRoot;
-    while (clip->parent && clip->parent != stage && !isGuest(*clip)) {
+    while (clip->parent && clip->parent != stage && !isOldGuest(*clip)) {
         const bool closed = clip->hasFlag(DisplayObject::kLevelRoot) && !player.scriptRun.ignoreLockroot;
         if (closed && (isNew(clip) || isNew(clip->parent))) break;
         clip = clip->parent;
@@ -241,7 +241,7 @@ bool Ork1Machine::staysInside(const TimelineThread* clip) const {
     const DisplayObject* const stage = player.displayList.stageRoot;
     const DisplayObject* around = clip->displayObject;
     while (around && !around->hasFlag(DisplayObject::kLevelRoot) && around->parent &&
-           around->parent != stage && !isGuest(*around)) {
+           around->parent != stage && !isOldGuest(*around)) {
         around = around->parent;
     }
     return around && (isNew(around) || isNew(around->parent));
@@ -347,7 +347,7 @@ class VariablePlace {
         const DisplayObject* const root = object ? machine_.rootClipOf(base->displayObject) : nullptr;
         size_t belowRoot = 0;
         if (!object && base->movie) level_ = base->movie->levelNumber;
-        for (; object && object->parent && object->parent != stage && !isGuest(*object) &&
+        for (; object && object->parent && object->parent != stage && !isOldGuest(*object) &&
                names_.size() < kMostNames;
              object = object->parent) {
             if (object == root) belowRoot = names_.size();
@@ -390,12 +390,12 @@ bool Ork1Machine::getTargetPath(TimelineThread* clip, char separator, CharBuffer
     int count = 0;
     DisplayObject* const stage = player.displayList.stageRoot;
     DisplayObject* object = clip->displayObject;
-    for (; object && object->parent && object->parent != stage && !isGuest(*object) && count < kMaxDepth;
+    for (; object && object->parent && object->parent != stage && !isOldGuest(*object) && count < kMaxDepth;
          object = object->parent) {
         if (toStage && object->hasFlag(DisplayObject::kLevelRoot)) break;
         clips[count++] = object;
     }
-    const bool isLevel = object && (object->parent == stage || isGuest(*object));
+    const bool isLevel = object && (object->parent == stage || isOldGuest(*object));
     if (isLevel && (levelOf(*object) || separator != '/')) {
         appendLevelName(levelOf(*object), out);
     }

@@ -1482,7 +1482,8 @@ TEST_F(HandedOn, AGuestReachesTheScriptsOfClosedListenersOnlyByABroadcasterOfThe
                                     8),
                       "section by the page's\n")
                 << version << site;
-            for (const std::string& request : requestsFor("b/report")) EXPECT_FALSE(has(request, "secret"));
+            for (const std::string& request : requestsFor("b/report"))
+                EXPECT_EQ(request.find("secret"), request.npos);
         }
     }
 }

@@ -187,7 +187,7 @@ TEST_F(Strangers, ComeToTheFrontAndCloseTheirNotices) {
         for (const char* place : {"b/window.zmv", "c/window.zmv"}) serve(place, movie(window, guestVersion));
         EXPECT_EQ(
             play(page, version),
-            "1000,-16382,-16381\n-16383,1000,-16381\n1000,-16381,-16383\nundefined,movieclip,movieclip\n")
+            "1000,-16382,-16381\n-16382,1000,-16381\n1000,-16381,-16382\nundefined,movieclip,movieclip\n")
             << version << " " << guestVersion;
     }
 }

@@ -27,7 +27,7 @@ TEST(AsClosed, IsAMovieThatNobodyUsesWhoMayNotUseTheOther) {
     for (int round = 0; round < 1000; ++round) {
         const std::unique_ptr<Player> player(new Player(&globals));
         const ScopedSecurityWarnings quiet(*player, false);
-        const ScopedSecurityTrace unasked(*player, false);
+        const ScopedTrustPrompts unasked(*player, false);
         std::string what;
         const auto open = [&](const std::string& site, int version) {
             Url url;

@@ -10,6 +10,7 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/movie/movie_thread.h"
+#include "security/security_manager.h"
 #include "vm1/builtins/geometry_objects.h"
 #include "vm1/ork1_machine.h"
 
@@ -115,13 +116,17 @@ std::string traceOf(const std::string& script, void (*prepare)(Player&) = nullpt
 
 TEST(NativeSide, AClipThatMayNotBeUsedLeadsToItsParent) {
     auto closeClips = [](Player& player) {
-        player.ork1->mayAccess = [](Ork1Object& object, Access) {
-            TimelineThread* clip = object.getDisplayObject();
-            return !clip || clip == clip->movie;
-        };
-        // Nobody asks about the running movie's own objects.
         player.ork1->onClipVariable = [](Ork1Object& clip, Ork1Atom, Ork1Atom) {
-            clip.securityContext = nullptr;
+            Player& player = clip.player();
+            const auto movieOf = [&](const char* site) {
+                Url url;
+                url.set(site);
+                return player.securityManager->contextForMovie(url, 8, false,
+                                                               SecurityManager::kNetworkSandbox);
+            };
+            player.rights.asker = movieOf("http://own.test/");
+            clip.securityContext = movieOf("http://other.test/");
+            player.ork1->domainsDiffer = true;
         };
     };
     EXPECT_EQ(

@@ -74,7 +74,7 @@ bool isBoundTo(const TextField& field, const std::string& path) {
 
 // Guests use the same paths.
 bool isSharedWith(const TextField& field, const TimelineThread* clip) {
-    return !clip || guestAround(field.displayObject) == guestAround(clip->displayObject);
+    return !clip || oldGuestAround(field.displayObject) == oldGuestAround(clip->displayObject);
 }
 
 // A script of another site, which a movie lets in, can name the variable of that movie's field. It must not
@@ -173,7 +173,7 @@ TextField* fieldOfWrapper(Ork1Object& wrapper) {
     if (!text) player.ork1->toPrimitive(Ork1Atom::rawObject(&wrapper), &value, Ork1Machine::kNumberHint);
     TextField* const field = fieldShowing(player, value);
     SecurityContext *const own = player.rights.asker, *const its = field ? rightsOfField(*field) : nullptr;
-    if (!field || (own && its && player.ork1->mayAccess && !own->canAccess(its))) return nullptr;
+    if (!field || (own && its && player.ork1->domainsDiffer && !own->canAccess(its))) return nullptr;
     updateBoundTextField(*field);
     validateSizeAndLayout(*field);
     return field;

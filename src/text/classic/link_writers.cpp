@@ -65,7 +65,7 @@ void LinkWriters::addEarlier(const TextField& field, const TextFormatRecord& for
 
 LinkWriters LinkWriters::ofRunningScript(TextField& field) {
     if (!field.movie() || field.movie()->usesOrk2()) return {};
-    const CalleeRights together(field.player, nullptr);  // the field's movie may have chosen the text
+    const SavedRights together(field.player);  // the field's movie may have chosen the text
     askAlso(field.player, rightsOfField(field));
     return {field, numberOf(field, field.player.rights.asker)};
 }

@@ -2,7 +2,6 @@
 #include <optional>
 
 #include "player/core/player.h"
-#include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "security/asker.h"
 #include "vm1/builtins/library.h"
@@ -49,8 +48,8 @@ void broadcastMessage(Ork1NativeCall& call) {
     askAlso(call.player, list->securityContext);
     SecurityContext* const page = call.player.securityContextOfRoot();
     const bool isPages = broadcaster->securityContext == page && list->securityContext == page;
-    SecurityContext* const sender = isPages && isFromNetwork(page) ? call.player.rights.asker : nullptr;
-    if (sender) call.player.rights = {page};
+    SecurityContext* const sender = isPages && isFromNetwork(page) ? call.asker() : nullptr;
+    const ExactRights inItsName(call.player, sender ? page : call.asker());
 
     auto send = [&](Ork1Atom listener) {
         const Ork1Atom own = listener.plain();
@@ -58,7 +57,7 @@ void broadcastMessage(Ork1NativeCall& call) {
         if (!object) return;
         std::optional<ListenerScope> scope;  // without one the running script goes on
         if (!call.player.scriptRun.scriptDepth) scope.emplace(*object, machine.guestListeners->guestOf(own));
-        const CalleeRights withIt(call.player, nullptr);
+        const SavedRights withIt(call.player);
         askAlso(call.player, object->securityContext);
         machine.callIfPresent(object, message, call.arguments + 1,
                               call.argumentCount ? call.argumentCount - 1 : 0, sender);

@@ -28,7 +28,7 @@ Ork1Machine& Ork1NativeCall::machine() const {
 
 SecurityContext* Ork1NativeCall::asker(const Ork1Object* taker) const {
     if (!player.rights.asker) return nullptr;
-    const CalleeRights together(player, nullptr);
+    const SavedRights together(player);
     Ork1Atom own = thisValue.plain();
     if (own.isObject() || own.isClip())
         if (const Ork1Object* const object = machine().toObject(&own))

@@ -101,7 +101,7 @@ class ActionRun {
             Ork1ActionContext& context = *list_.actions.currentContext;
             frame_.context = &context;
             frame_.returned = false;
-            if (machine_.mayAccess && isNew(context) && isApart(context)) {
+            if (machine_.domainsDiffer && isNew(context) && isApart(context)) {
                 frame_.contextPushed = false;
                 leaveList();
                 machine_.runActions(true);
@@ -234,7 +234,7 @@ class ActionRun {
         if (clip && (clip->state & TimelineThread::kUnloadSent) && clip->displayObject && clip->scriptObject)
             static_cast<Ork1ClipObject&>(*clip->scriptObject).timeline = clip;
         enterList(context, entry);
-        if (machine_.mayAccess && !entry.readOffset) dropOfOthers(context, *entry.securityContext);
+        if (machine_.domainsDiffer && !entry.readOffset) dropOfOthers(context, *entry.securityContext);
         if (clip && entry.event != -1) {
             callHandler(*clip, entry.event);
         } else if (clip && !entry.code &&
@@ -475,7 +475,7 @@ void Ork1Machine::runActions(bool nested) {
 
     ActionRun run(*this);
     std::optional<ApartRun> apart;
-    if (nested && mayAccess && isApart(*list.actions.currentContext)) apart.emplace(*this);
+    if (nested && domainsDiffer && isApart(*list.actions.currentContext)) apart.emplace(*this);
     run.run();
     apart.reset();
 

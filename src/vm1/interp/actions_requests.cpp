@@ -80,7 +80,7 @@ bool closesOff(const TimelineThread& clip) {
 void addVariables(ActionFrame& frame, UrlRequest& request, int method) {
     TimelineThread* clip = frame.target;
     if (!clip || !clip->scriptObject || mayOnlyReadFiles(frame) || request.url.isEmpty()) return;
-    const CalleeRights together(frame.player, nullptr);  // others have chosen what the clip holds
+    const SavedRights together(frame.player);  // others have chosen what the clip holds
     askAlso(frame.player, clip->scriptObject->securityContext);
     const int32_t version = getMovieVersion(clip->movie);
     if (method == kGet) {
@@ -123,7 +123,7 @@ bool Ork1Machine::resolveLoadTarget(TimelineThread* base, CharBuffer* target) {
     if (!clip && !toLevel) return false;
     const bool inHigherLevel = clip && clip == clip->movie && clip->movie->levelNumber > 0;
     if (clip) getTargetPath(clip, '/', target);
-    const bool inGuest = guestAround(place.displayObject);
+    const bool inGuest = oldGuestAround(place.displayObject);
     if (((toLevel && !inHigherLevel) || target->equals("/")) && !inGuest) target->assign("_level0");
     return true;
 }

@@ -44,7 +44,7 @@ bool mayUseTarget(const ActionFrame& frame) {
 
 // Asked without a message: a frame's code that is refused goes on to look elsewhere.
 bool isShutOutOfTarget(const ActionFrame& frame) {
-    if (!frame.machine.mayAccess || frame.inFunction()) return false;
+    if (!frame.machine.domainsDiffer || frame.inFunction()) return false;
     ScopedSecurityWarnings quiet(frame.player, false);
     return !mayUseTarget(frame);
 }

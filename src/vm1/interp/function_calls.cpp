@@ -55,7 +55,8 @@ TimelineThread* firstClip(Ork1Machine& machine, const Ork1ScopeNode* scope) {
         if (!object || !object->getDisplayObject() || !machine.needsNoAccessCheck(object))
             object = scope->resolve();
         TimelineThread* clip = object ? object->getDisplayObject() : nullptr;
-        if (clip && takesPlaceInScope(clip) && (!machine.mayAccess || machine.mayWorkFor(*clip))) return clip;
+        if (clip && takesPlaceInScope(clip) && (!machine.domainsDiffer || machine.mayWorkFor(*clip)))
+            return clip;
     }
     return nullptr;
 }
@@ -169,8 +170,8 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     } else {
         callee->thisValue = objectAtom(call.thisObject);
         Ork1Object** holder = call.construct ? nullptr : &callee->holder;
-        found = mayAccess ? findMethodAcrossDomains(call.thisObject, call.name, &callee->function, holder)
-                          : getMemberOrVariable(call.thisObject, call.name, &callee->function, holder);
+        found = domainsDiffer ? findMethodAcrossDomains(call.thisObject, call.name, &callee->function, holder)
+                              : getMemberOrVariable(call.thisObject, call.name, &callee->function, holder);
     }
     if (!found && !call.quiet) reportMissingFunction(*this, call.name);
     return found;
@@ -239,7 +240,7 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
         const bool isShared = player.rights.asker && (called.ext->native || (own && own->isClone));
         const CalleeRights rights(player, isShared ? nullptr : own);
         if (isShared && call.sender) askAlso(player, call.sender);
-        if (isShared && mayAccess && !isCallersOwn(*this, call, called))
+        if (isShared && domainsDiffer && !isCallersOwn(*this, call, called))
             enterTogether(*this, call, called, callee.thisValue);
         if (!call.construct || prepareConstruct(call, &callee)) {
             Ork1Object* function = callee.function.object();
@@ -394,7 +395,7 @@ bool Ork1Machine::openActivation(Ork1ActionContext& context) {
 TimelineThread* Ork1Machine::clipOfCall(const Call& call, const Callee& callee, int32_t version) {
     const Ork1ScopeNode* scope = static_cast<Ork1Function*>(callee.function.object())->scopeChain;
     const auto ifOpen = [this](TimelineThread* each) {
-        return each && mayAccess && !mayWorkFor(*each) ? nullptr : each;
+        return each && domainsDiffer && !mayWorkFor(*each) ? nullptr : each;
     };
     TimelineThread* clip = version > 5                 ? firstClip(*this, scope)
                            : callee.thisValue.isClip() ? ifOpen(clipOf(callee.thisValue))

@@ -22,8 +22,8 @@ namespace {
 
 // An object may hold what is closed to its own movie, which must not learn of that by its text.
 Ork1Atom convert(Ork1Machine& machine, Ork1Object& object, Ork1Atom method) {
-    const CalleeRights together(machine.player, nullptr);
-    if (machine.mayAccess) askAlso(machine.player, object.securityContext);
+    const SavedRights together(machine.player);
+    if (machine.domainsDiffer) askAlso(machine.player, object.securityContext);
     return machine.callMethod(&object, method);
 }
 

@@ -21,7 +21,7 @@ SecurityContext* ownerOfParts(const Ork1Object& object) {
 
 void askWhoMayUse(const Ork1Object& object) {
     Player& player = object.player();
-    if (!player.ork1->mayAccess || !player.rights.asker) return;
+    if (!player.ork1->domainsDiffer || !player.rights.asker) return;
     const QuietCheck quiet(player);
     SecurityContext* const own = std::exchange(player.rights.asker, nullptr);
     for (const MovieThread* movie : player.loadedMovies) {

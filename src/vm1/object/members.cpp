@@ -100,7 +100,7 @@ bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Ato
         TimelineThread* clip = at->getDisplayObject();
         if (canAccessObject(at, Access::kName)) {
             // A guest must not tell others that it is somewhere else.
-            const bool isForeign = clip && mayAccess && isOfOtherSite(*at);
+            const bool isForeign = clip && domainsDiffer && isOfOtherSite(*at);
             if (isForeign && text->chars()[0] == u'_' && getClipMember(clip, name, value, true)) return true;
             Ork1Property* record = at->findProperty(name);
             if (record && isVisibleTo(context, record->attributes())) {

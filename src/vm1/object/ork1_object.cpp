@@ -143,7 +143,7 @@ ClipHandle* Ork1Object::weakClipHandle() {
 
 ClipHandle* ClipHandle::handleOfMovieAround(const TimelineThread& clip) {
     const DisplayObject* object = clip.displayObject;
-    if (!object || isGuest(*object)) return nullptr;
+    if (!object || isOldGuest(*object)) return nullptr;
     while ((object = object->parent)) {
         const TimelineThread* const around = object->timeline;
         Ork1Object* const script = around ? around->scriptObject.get() : nullptr;

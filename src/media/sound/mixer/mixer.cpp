@@ -20,7 +20,7 @@
 
 static bool mayAccess(SecurityContext* caller, const SoundChannel& channel) {
     SecurityContext* const target = channel.origin->securityContext;
-    const ScopedSecurityTrace noDialog(channel.origin->player, false);  // all sound would wait for it
+    const ScopedTrustPrompts noDialog(channel.origin->player, false);  // all sound would wait for it
     return !caller || !target || caller->canAccessRelaxed(target);
 }
 

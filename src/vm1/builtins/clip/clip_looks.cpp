@@ -34,7 +34,7 @@ void getDepth(Ork1NativeCall& call) {
     constexpr uint32_t kFirstDepth = 16384;  // that timelines leave to scripts
     const DisplayObject* clip = call.thisClip();
     if (!clip) return;
-    const int32_t depth = isGuest(*clip) ? 0 : clip->depth;  // for its scripts it is the main movie
+    const int32_t depth = isOldGuest(*clip) ? 0 : clip->depth;  // for its scripts it is the main movie
     call.result = call.machine().integer(int32_t(uint32_t(depth) - kFirstDepth));
 }
 

@@ -25,12 +25,12 @@ Point toTwips(double x, double y) {
 
 // Where a guest lies on the stage is not known to its scripts: they count from the guest.
 void toGlobal(DisplayObject& clip, Point* point) {
-    DisplayObject* const guest = guestAround(&clip);
+    DisplayObject* const guest = oldGuestAround(&clip);
     guest ? localToSpaceAround(clip, *guest, point) : localToStage(clip, point);
 }
 
 void fromGlobal(DisplayObject& clip, Point* point) {
-    DisplayObject* const guest = guestAround(&clip);
+    DisplayObject* const guest = oldGuestAround(&clip);
     guest ? spaceAroundToLocal(clip, *guest, point) : stageToLocal(clip, point);
 }
 

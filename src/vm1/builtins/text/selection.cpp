@@ -55,7 +55,7 @@ void getFocus(Ork1NativeCall& call) {
     // A button is known by its clip. The main timeline would tell nobody which one it was.
     DisplayObject* clip = object;
     while (clip && !(clip->isClip() && clip->hasOwnTimeline())) clip = clip->parent;
-    const DisplayObject* const named = clip && !isGuest(*clip) ? clip : object;
+    const DisplayObject* const named = clip && !isOldGuest(*clip) ? clip : object;
     if (named->hasOwnTimeline()) call.result = pathOf(call.machine(), named->timeline);
 }
 

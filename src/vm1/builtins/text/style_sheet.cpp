@@ -54,7 +54,8 @@ void update(Ork1NativeCall& call) {
     const std::vector<MovieThread*>& movies = call.player.loadedMovies;
     for (size_t i = 0; i < movies.size(); ++i) {  // scripts may load and unload some
         DisplayObject* const guest = movies[i]->displayObject;
-        if (guest && isGuest(*guest) && &topOf(*guest) != &stage) forEachThatStays(*guest, usesIt, restyle);
+        if (guest && isOldGuest(*guest) && &topOf(*guest) != &stage)
+            forEachThatStays(*guest, usesIt, restyle);
     }
 }
 
