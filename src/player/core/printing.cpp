@@ -147,8 +147,17 @@ Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* 
     return all;
 }
 
+// A page may scroll a list that is longer than its movie's stage just by moving it up. `placed`: the frame
+// where it stands now. `all`: with what lies beyond.
+bool hasScrolled(const Rect& frame, const Rect& placed, const Rect& all) {
+    constexpr int32_t kEdge = 10 * kTwipsPerPixel;  // backgrounds reach a little beyond their stage
+    return placed.xmin == frame.xmin && placed.ymin < frame.ymin &&
+           all.ymax > std::max(placed.ymax + kEdge, frame.ymin);
+}
+
 // In its parent's twips. What has scrolled out of sight below a mask would push the rest off the page. A
-// loaded movie's page is its frame, unless a mask cuts that: then what shows may lie beside it.
+// loaded movie's page is its frame, unless that has scrolled or a mask cuts it: then what shows may lie
+// beside it.
 Rect pageOf(DisplayObject& object) {
     const MovieThread& mainMovie = *object.player().rootMovie;
     if (object.timeline == &mainMovie) return mainMovie.frameRect;
@@ -164,7 +173,9 @@ Rect pageOf(DisplayObject& object) {
     if (object.has3DTransform()) return whole;
     const Rect open = object.parent ? openPartAmong(*object.parent, toParent, object.parent, &object)
                                     : openPartOf(object, toParent, nullptr, frame);
-    return open.isEmpty() || (frame && open.contains(whole)) ? whole : open;
+    if (open.isEmpty()) return whole;
+    if (!frame || !open.contains(whole)) return open;
+    return hasScrolled(*frame, whole, open) ? *frame : whole;
 }
 
 // Scripts also print what is on no stage. While this lives, it is on the player's, as that is where things in

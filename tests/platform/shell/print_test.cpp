@@ -1455,6 +1455,10 @@ function add(clip, x, y, width, height) {
         {"scrolled below a mask, beyond its stage",
          od2 + "function addAll() { s._y = -280; s.setMask(m); add(s, 0, 280, 200, 60); }",
          odc::Language::kOd2},
+        {"scrolled by its page alone, beyond its stage",
+         od2 + "function addAll() { s._y = -260; add(s, 0, 260, 200, 100); }", odc::Language::kOd2},
+        {"dragged out of the window",
+         od2 + "function addAll() { s._x = -50; s._y = -30; add(s, 0, 0, 200, 100); }", odc::Language::kOd2},
         {"scrolled in its frame",
          od3 + "function addAll(s) { s.x = 50; s.scrollRect = new Rectangle(60, 290, 90, 40);\n"
                "add(s, 0, 0, 90, 40); }",
