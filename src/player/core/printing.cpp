@@ -147,12 +147,13 @@ Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* 
     return all;
 }
 
-// A page may scroll a list that is longer than its movie's stage just by moving it up. `placed`: the frame
-// where it stands now. `all`: with what lies beyond.
+// A page may scroll what is longer than its movie's stage just by moving it up or to the left. `placed`: the
+// frame where it stands now. `all`: with what lies beyond.
 bool hasScrolled(const Rect& frame, const Rect& placed, const Rect& all) {
     constexpr int32_t kEdge = 10 * kTwipsPerPixel;  // backgrounds reach a little beyond their stage
-    return placed.xmin == frame.xmin && placed.ymin < frame.ymin &&
-           all.ymax > std::max(placed.ymax + kEdge, frame.ymin);
+    const bool isUp = placed.ymin < frame.ymin, isLeft = placed.xmin < frame.xmin;
+    if (isUp) return placed.xmin == frame.xmin && all.ymax > std::max(placed.ymax + kEdge, frame.ymin);
+    return isLeft && placed.ymin == frame.ymin && all.xmax > std::max(placed.xmax + kEdge, frame.xmin);
 }
 
 // In its parent's twips. What has scrolled out of sight below a mask would push the rest off the page. A

@@ -1388,13 +1388,14 @@ add(card, 0, 0, 100, 100);
 }
 
 TEST_F(Print, ALoadedMovieFillsItsPageWhereverItStands) {
-    // Its list goes on below its stage.
+    // Its list goes on below its stage, and beside it.
     const std::string section = R"(#movie 9 200x100 20
 #box red 40 20 C00000
 #box blue 40 20 0000C0
 #place red - 1
 #place blue - 2 160 80
 #place blue - 3 90 300
+#place blue - 4 500 40
 )";
     const std::string od2 = R"(#movie 9 200x200 20
 #box hole 200 60 000000
@@ -1457,6 +1458,8 @@ function add(clip, x, y, width, height) {
          odc::Language::kOd2},
         {"scrolled by its page alone, beyond its stage",
          od2 + "function addAll() { s._y = -260; add(s, 0, 260, 200, 100); }", odc::Language::kOd2},
+        {"scrolled sideways", od2 + "function addAll() { s._x = -400; add(s, 400, 0, 200, 100); }",
+         odc::Language::kOd2},
         {"dragged out of the window",
          od2 + "function addAll() { s._x = -50; s._y = -30; add(s, 0, 0, 200, 100); }", odc::Language::kOd2},
         {"scrolled in its frame",
