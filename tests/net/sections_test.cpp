@@ -158,6 +158,37 @@ TEST_F(Sections, HearWhatAnotherSitesSectionSendsByTheirPage) {
     }
 }
 
+// They have let in only the page, which has let nobody in, so they run apart.
+TEST_F(Sections, DontTakeAnErrorFromTheSenderThatAListenerBeforeThemHasThrown) {
+    serve("b/section.zmv", movie(R"(
+        System.security.allowDomain("a.localhost");
+        function onNews() { trace("section hears"); })"));
+    for (const int version : {7, 8}) {
+        EXPECT_EQ(play(R"(
+            var events = {}, first = {}, last = {};
+            OdBroadcaster.initialize(events);
+            first.onNews = function() { trace("first hears"); throw "error"; };
+            last.onNews = function() { trace("last hears"); };
+            then(function() {
+                createEmptyMovieClip("section", 1).loadMovie("$b/section.zmv");
+                timer = setInterval(function() { if (section.onNews) next(); }, 20);
+            });
+            then(function() {
+                clearInterval(timer);
+                events.addListener(first);
+                events.addListener(section);
+                events.addListener(last);
+                try { events.broadcastMessage("onNews"); } catch (error) { trace("page catches " + error); }
+                events.removeListener(first);
+                events.broadcastMessage("onNews");
+                next();
+            });)",
+                       version),
+                  "first hears\npage catches error\nsection hears\nlast hears\n")
+            << version;
+    }
+}
+
 // For minutes: it is collected meanwhile.
 TEST_F(Sections, LeaveThingsWithTheirPageThatWorkOnWhenTheyHaveGone) {
     for (const auto& [version, sectionVersion] : {std::pair{6, 6}, {6, 8}, {7, 7}, {8, 6}, {8, 8}, {10, 9}}) {

@@ -46,18 +46,20 @@ bool isApart(const Ork1ActionContext& context) {
     return !own->sharesWith(*other);
 }
 
-// Around a run of code that is apart. Nothing but its result gets out, and what it throws ends here.
+// Around a run of code that is apart. Nothing but its result gets out, and what it throws ends here. What its
+// caller throws already passes by.
 class ApartRun {
   public:
     explicit ApartRun(Ork1Machine& machine)
         : machine_(machine),
           rights_(rightsIn(context())),
           answers_(context().kind == Ork1ActionContext::kCall),
+          passesBy_(machine.unwindState == Ork1Machine::kThrowing),
           floor_(std::in_place, machine.operandStack) {
         context().stackDepth = 0;
     }
     ~ApartRun() {
-        if (machine_.unwindState == Ork1Machine::kThrowing) {
+        if (machine_.unwindState == Ork1Machine::kThrowing && !passesBy_) {
             const ExactRights rights(machine_.player, rights_);
             machine_.reportUncaughtException();
         }
@@ -71,7 +73,7 @@ class ApartRun {
 
     Ork1Machine& machine_;
     SecurityContext* const rights_;
-    const bool answers_;
+    const bool answers_, passesBy_;
     std::optional<Ork1ActionStack::Floor> floor_;
 };
 
