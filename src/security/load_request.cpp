@@ -119,12 +119,14 @@ void finishCheck(Request request, bool allowed) {
 void checkLoadRequest(Request request) {
     UrlParts socket;
     if (const SecurityContext& several = request->context; several.isForSeveral()) {
-        // What a movie reads is open to all whom it lets in, but it lets only some speak in its name.
-        if (parseXmlSocketUrl(request->targetUrl.text(), socket) &&
-            !several.caller->isTrustedBy(*several.owner))
-            return finishCheck(std::move(request), false);
         Askers askers;
         addAskers(request->context, askers);
+        // What a movie reads is open to all whom it lets in, but it lets only some speak in its name.
+        if (parseXmlSocketUrl(request->targetUrl.text(), socket) &&
+            !several.caller->isTrustedBy(*several.owner)) {
+            request->sourceText = askers.back()->url().text;
+            return finishCheck(std::move(request), false);
+        }
         if (askers.size() > 1) return OneAsker::ask(std::move(request), std::move(askers));
     }
     const DomainRecord::SandboxType sandbox = request->context.sandboxType();

@@ -31,7 +31,8 @@ TEST_F(Refusals, NameTheTwoMoviesConcerned) {
     serve("b/closed.zmv", movie("var secret = 1;"));
     serve("a/helper.zmv", movie("function look(clip) { return clip.secret; }"));
     serve("e/section.zmv", movie("System.security.allowDomain('a.localhost');"
-                                 "var picture = new zindo.display.BitmapData(5, 5);"));
+                                 "var picture = new zindo.display.BitmapData(5, 5);"
+                                 "function open(socket) { socket.connect('127.0.0.1', 5000); }"));
     const struct {
         const char *script, *line;
     } cases[] = {
@@ -40,6 +41,8 @@ TEST_F(Refusals, NameTheTwoMoviesConcerned) {
         {"picture.draw(closed);", "[3 7] \"$a/main.zmv\" may not use the movie \"$b/closed.zmv\".\n"},
         {"picture.draw(image);", "[3 3] \"$b/image.gif\" is closed to \"$a/main.zmv\".\n"},
         {"section.picture.draw(image);", "[3 3] \"$b/image.gif\" is closed to \"$e/section.zmv\".\n"},
+        {"System.security.allowDomain('*'); section.open(new XMLSocket());",
+         "[3 3] \"xmlsocket://127.0.0.1:5000\" is closed to \"$e/section.zmv\".\n"},
         {"song.id3;", "[3 3] \"$b/song.mp3\" is closed to \"$a/main.zmv\".\n"},
     };
     for (const auto& [script, line] : cases) {
