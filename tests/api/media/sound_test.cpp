@@ -4,6 +4,7 @@
 #include <random>
 
 #include "media/sound/mp3/mp3_audio_decoder.h"
+#include "platform/host/clock.h"
 #include "tests/media/sound/stage.h"
 
 namespace {
@@ -254,6 +255,24 @@ TEST(Od3Sounds, ListenersSupplySamplesWithoutAGapUntilTheyGiveNone) {
     EXPECT_TRUE(side(heard, 0) == ramp(30000));
     EXPECT_TRUE(side(heard, 1) == Samples(29999, 32767));
     EXPECT_EQ(stage.trace(), "soundComplete ");
+}
+
+// While the test sleeps nobody takes any sound, as when a device wakes.
+TEST(Od3Sounds, SamplesThatListenersSupplyWaitForADeviceThoughAnotherSoundBegins) {
+    Stage stage(movie(tone({0}) + R"(
+        var sound:Sound = new Sound();
+        sound.addEventListener("sampleData", function(e:SampleDataEvent):void {
+            for (var i:int = 0; i < 3000; i++) {
+                e.data.writeFloat((e.position + i + 1) / 32768);
+                e.data.writeFloat(0);
+            }
+        });
+        sound.start();
+        stage.addEventListener("mouseDown", function(e:*):void { new Tone().start(); });)"));
+    stage.play(10);
+    host::sleepMs(200);
+    host::sendMouse(host::window(0), {host::MouseInput::kDown, 50, 50, 1});
+    EXPECT_EQ(side(stage.play(100)).front(), 1);
 }
 
 }  // namespace

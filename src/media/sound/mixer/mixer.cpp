@@ -9,6 +9,7 @@
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
 #include "media/sound/mixer/media_state.h"
+#include "media/sound/mixer/script_sound.h"
 #include "media/sound/mixer/timeline_sound.h"
 #include "memory/script_thread.h"
 #include "platform/host/audio.h"
@@ -234,7 +235,8 @@ void SoundMixer::moveToPresent() {
     const Moment now = Moment::now();
     for (const auto& channel : channels_) {
         const int64_t late = now - channel->bufferStamp;
-        if (channel->streamFeed || late <= kMostLateMs) continue;
+        const bool waits = channel->streamFeed || dynamic_cast<const DynamicSource*>(channel->source.get());
+        if (waits || late <= kMostLateMs) continue;
         skipBuffers(*channel, std::lround(double(std::min(late, kLongestWaitMs)) / kBufferMs));
         channel->bufferStamp = now;
     }

@@ -24,7 +24,7 @@ struct AudioOutput;
 //
 // While a device wakes nobody takes any sound, but scripts go on. One sound alone waits and is heard whole;
 // once another joins it, it moves to where it would be by then. Streams wait in any case, and their movies
-// with them.
+// with them; so do samples that a script supplies as they are taken.
 class SoundMixer {
   public:
     static SoundMixer& of(PlayerGlobals& globals);  // made on first use; goes when the globals are released
