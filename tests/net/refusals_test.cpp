@@ -93,6 +93,7 @@ TEST_F(Refusals, HoldNoPasswords) {
     playOd3("var all:Array = " + addresses + R"(;
         trace("now");
         for each (var url:String in all) setTimeout(function(url:String):void { new URLLoader(new URLRequest(url)); }, 1, url);
+        new Loader().load(new URLRequest(all[0]), new LoaderContext(false, null, SecurityDomain.currentDomain));
         steps.push(function():void { setTimeout(next, 300); });)");
     EXPECT_TRUE(has(trace, "cannot load data from http://b.localhost")) << trace;
     EXPECT_TRUE(has(trace, "Forbidden protocol in URL http://b%20.localhost/text")) << trace;

@@ -8,6 +8,7 @@
 #include "api/events/net_events.natives.h"
 #include "api/events/text_events.natives.h"
 #include "api/events/timer_event.natives.h"
+#include "foundation/host_name.h"
 #include "player/core/player.h"
 
 namespace ork2 {
@@ -177,10 +178,12 @@ void dispatchIOErrorEvent(EventDispatcherObject& at, ErrorId id, const char* url
                  [&] { reportText(at, "IOErrorEvent", message); });
 }
 
-void dispatchSecurityErrorEvent(EventDispatcherObject& at, ErrorId id, ErrorArg a, ErrorArg b, ErrorArg c) {
+void dispatchSecurityErrorEvent(EventDispatcherObject& at, ErrorId id, const char* url,
+                                const char* otherUrl) {
     PlayerVmCore& core = coreOf(at);
+    String* text = core.formatErrorMessage(id, {withoutUser(url).c_str(), withoutUser(otherUrl).c_str()});
     raiseError(at, SecurityErrorEventNatives::kClass, "SecurityErrorEvent", core.name<"securityError">(),
-               core.formatErrorMessage(id, {a, b, c}));
+               text);
 }
 
 void reportIfError(EventDispatcherObject& at, EventObject& event) {

@@ -8,7 +8,6 @@
 #include "api/media/sound_transform.h"
 #include "api/net/url_request.h"
 #include "api/utils/byte_array.h"
-#include "foundation/host_name.h"
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/event_sound.h"
 #include "media/sound/mixer/script_sound.h"
@@ -51,8 +50,7 @@ class SoundTarget final : public LoadTarget {
         if (!sound) return;
         sound->endLoad();
         const ErrorId why = refusal == kOfHeaders ? ErrorId::kSandboxHeaders : ErrorId::kSandboxLoadData;
-        dispatchSecurityErrorEvent(*sound, why, urlOf(caller_),
-                                   withoutUser(sound->requestedUrl.c_str()).c_str());
+        dispatchSecurityErrorEvent(*sound, why, urlOf(caller_), sound->requestedUrl.c_str());
     }
     bool onOpen() override { return loading(); }
     void onContentLength(int64_t length) override {

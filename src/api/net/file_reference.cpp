@@ -4,7 +4,6 @@
 #include "api/net/file_reference.natives.h"
 #include "api/net/url_request.h"
 #include "foundation/file_system.h"
-#include "foundation/host_name.h"
 #include "foundation/player_globals.h"
 #include "player/core/devices.h"
 #include "player/core/permissions.h"
@@ -134,7 +133,7 @@ void FileReferenceObject::onIOError(const char* url) {
 }
 void FileReferenceObject::onRefused(SecurityContext& asking, const char* url, bool isUpload) {
     dispatchSecurityErrorEvent(*this, isUpload ? ErrorId::kSandboxUpload : ErrorId::kSandboxLoadData,
-                               urlOf(asking), withoutUser(url).c_str());
+                               urlOf(asking), url);
 }
 
 void FileReferenceObject::dropPart() {

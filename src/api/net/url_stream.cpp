@@ -5,7 +5,6 @@
 #include "api/net/url_request.h"
 #include "api/net/url_stream.natives.h"
 #include "api/utils/byte_array.h"
-#include "foundation/host_name.h"
 #include "net/io/loaded_text.h"
 #include "net/io/request_headers.h"
 #include "player/core/player.h"
@@ -46,7 +45,7 @@ class StreamTarget final : public LoadTarget {
         if (!isWanted()) return;
         stream_.close();
         const ErrorId why = refusal == kOfHeaders ? ErrorId::kSandboxHeaders : ErrorId::kSandboxLoadData;
-        dispatchSecurityErrorEvent(stream_, why, urlOf(caller_), withoutUser(address_.c_str()).c_str());
+        dispatchSecurityErrorEvent(stream_, why, urlOf(caller_), address_.c_str());
     }
     bool onOpen() override { return isWanted(); }
     void onContentLength(int64_t length) override { total_ = length; }
