@@ -11,8 +11,8 @@ class MovieThread;
 class Ork1Object;
 class Player;
 
-// Who has added which listener to "Key", "Mouse", "Selection" and "Stage". Guests of one domain share these
-// objects, which outlive them, so what a guest has added must go with it.
+// Who has added which listener to "Key", "Mouse", "Selection" and "Stage". Old guests of one domain share
+// these objects, which outlive them, so what a guest has added must go with it.
 //
 // But what is named by the domain's other globals stays: classes do, and a guest that comes later finds them
 // ready and does not add them again. So the code that adds a listener may be another guest's than the one

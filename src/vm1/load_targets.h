@@ -11,7 +11,7 @@
 // name of their level, and found when the load begins.
 
 // Whether a target's text names a level, and the running code may load into it. `place` is where that code or
-// text is: in a guest "_level0" is the guest itself, and the text becomes its path, "/".
+// text is: in an old guest "_level0" is the guest itself, and the text becomes its path, "/".
 enum class LevelAccess { kNoLevel, kOpen, kClosed };
 LevelAccess accessToLevel(Player& player, DisplayObject* place, CharBuffer& target);
 

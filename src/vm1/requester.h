@@ -17,7 +17,7 @@ class TimelineThread;
 // | listeners (GuestListeners) | who sends the message | the guest that has added it, or   |
 // |                            |                       | the listener's maker              |
 //
-// Guests share their classes, so the code may be of another movie than the one that it runs for: what it
+// Old guests share their classes, so the code may be of another movie than the one that it runs for: what it
 // begins is that one's.
 //
 // The version by which the player calls and converts follows: that of the rights for texts and functions,

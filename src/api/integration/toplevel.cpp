@@ -45,9 +45,9 @@ int32_t portOf(const char* text) {
 SecurityContext* ownerOf(const VTable& type) {
     const PlayerToplevel& top = PlayerToplevel::of(*type.toplevel);
     const auto* owner = static_cast<PlayerCodeContext*>(type.poolEnv->codeContext.get());
-    if (!owner && top.outermost) return top.outermost;
-    if (!owner) owner = top.owner;
-    return owner ? owner->securityContext : top.firstMovie->securityContext;
+    if (owner) return owner->securityContext;
+    if (top.outermost) return top.outermost;
+    return top.owner ? top.owner->securityContext : top.firstMovie->securityContext;
 }
 
 bool isOpenToMovie(SecurityContext* asker, const VTable& type) {

@@ -103,8 +103,8 @@ class MovieThread : public TimelineThread {
     int32_t levelNumber = 0;
     Member<MovieThread> nextLevel;
     Member<MovieThread> parentMovie;  // that it was loaded into, or null
-    // Whose classes it shares: those of the outermost movie of its site, around or importing it, or in a page
-    // of another site and the first script machine those of another copy of it. Null: it has its own.
+    // Whose classes it shares: the outermost movie's of its site, around or importing it. Copies of a guest
+    // in another site's page of the first script machine share those of the first copy. Null: it has its own.
     Member<MovieThread> home;
     Member<GCRefCounted> classLibrary;  // of the second script machine, for all movies with this home
 

@@ -72,7 +72,7 @@ bool isBoundTo(const TextField& field, const std::string& path) {
     return stringsEqual(field.boundVariablePath.c_str(), path.c_str(), field.movieVersion() >= 7);
 }
 
-// Guests use the same paths.
+// Old guests use the same paths.
 bool isSharedWith(const TextField& field, const TimelineThread* clip) {
     return !clip || oldGuestAround(field.displayObject) == oldGuestAround(clip->displayObject);
 }

@@ -11,7 +11,7 @@
 bool Ork1Machine::isSameClip(Ork1Atom a, Ork1Atom b) {
     TimelineThread *first = clipOf(a), *second = clipOf(b);
     if (first == second) return true;
-    // Paths in two guests begin at clips that have nothing to do with each other.
+    // Paths in two old guests begin at clips that have nothing to do with each other.
     if (first && second && oldGuestAround(first->displayObject) != oldGuestAround(second->displayObject))
         return false;
     CharBuffer paths[2];

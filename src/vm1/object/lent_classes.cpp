@@ -24,18 +24,16 @@ void askWhoMayUse(const Ork1Object& object) {
     if (!player.ork1->domainsDiffer || !player.rights.asker) return;
     const QuietCheck quiet(player);
     SecurityContext* const own = std::exchange(player.rights.asker, nullptr);
+    const auto add = [&](SecurityContext* other) {
+        if (player.rights.asker) return askAlso(player, other);
+        player.rights = {other};
+    };
     for (const MovieThread* movie : player.loadedMovies) {
         SecurityContext* const its = movie->securityContext;
         if (its->isTrusted() || its->dataOnly || own->asks(*its->exactRecord)) continue;
-        if (!its->canAccess(object.securityContext)) continue;
-        if (player.rights.asker) {
-            askAlso(player, its);
-        } else {
-            player.rights = {its};
-        }
+        if (its->canAccess(object.securityContext)) add(its);
     }
-    if (!player.rights.asker) player.rights = {own};
-    askAlso(player, own);  // last, so the classes are still its own
+    add(own);  // last, so the classes are still its own
 }
 
 bool mayChange(Ork1Object& object) {

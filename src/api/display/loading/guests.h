@@ -1,4 +1,4 @@
-// Guests: movies of the first machine that Loaders have loaded.
+// Old guests: movies of the first machine that Loaders have loaded.
 //
 // Their timers, sounds and listeners name them, and they name their Loader. So it would stay for its guest,
 // and the guest play for ever, though nobody else refers to either of them any more.

@@ -86,8 +86,8 @@ std::unique_ptr<SoundDataSource> SoundDataSource::make(std::shared_ptr<SoundData
 }
 
 // Begins shortly before the start, for the beginning may be hours away. The samples stay the same if the
-// decoder gets all that an MP3 frame takes from those before it, which are 255 at most, and begins with a
-// whole frame of the mixer: each of the file's lasts some fifths of one.
+// decoder also gets the MP3 frames from which the first one takes data, the 255 before it at most, and begins
+// at a whole sample of the mixer: MP3 frames end at fifths of one.
 void SoundDataSource::rewind() {
     constexpr int64_t kLead = 10 * kMixRate;
     position_ = start_;

@@ -5,7 +5,6 @@
 #include "bitmap/data/pixel_ops.h"
 #include "bitmap/data/pixel_search.h"
 #include "bitmap/filters/filter.h"
-#include "foundation/strings/byte_text.h"
 #include "vm1/builtins/bitmap/bitmap_call.h"
 #include "vm1/builtins/bitmap/filters.h"
 #include "vm1/builtins/clip/color_transform.h"
@@ -117,8 +116,7 @@ void paletteMap(BitmapCall& c) {
 void threshold(BitmapCall& c) {
     Block block;
     if (!block.read(c)) return;
-    const OwnedText name = c.machine.toCString(c[3]);
-    const auto operation = ThresholdTest::operationNamed(name ? name.get() : "");
+    const auto operation = ThresholdTest::operationNamed(bytesOf(c.machine, c[3]));
     ThresholdTest test;
     test.threshold = c.integer(4);
     test.color = c.integer(5);

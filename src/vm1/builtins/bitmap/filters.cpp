@@ -124,8 +124,7 @@ struct Mode {
         return m.text(displacementModeToString(mode));
     }
     static DisplacementMode convert(Ork1Machine& m, Ork1Atom value) {
-        const OwnedText name = m.toCString(value);
-        return displacementModeFromString(name ? name.get() : "");
+        return displacementModeFromString(bytesOf(m, value).c_str());
     }
 };
 
@@ -191,10 +190,7 @@ constexpr Field<&Shadow::compositeSource, Flag<false>> kHideObject;
 template <class Filter>
 constexpr Property<Filter> kType = {
     [](Ork1NativeCall& call, const Filter& f) { return call.machine().text(filter_settings::typeOf(f)); },
-    [](Ork1Machine& m, Filter& f, Ork1Atom value) {
-        const OwnedText text = m.toCString(value);
-        filter_settings::setType(f, text ? text.get() : "");
-    }};
+    [](Ork1Machine& m, Filter& f, Ork1Atom value) { filter_settings::setType(f, bytesOf(m, value)); }};
 
 // The first `most` elements; none without an array.
 std::vector<double> numbersOf(Ork1Machine& machine, Ork1Object* array, int32_t most) {

@@ -23,7 +23,7 @@ Point toTwips(double x, double y) {
 
 // --- Points
 
-// Where a guest lies on the stage is not known to its scripts: they count from the guest.
+// Where an old guest lies on the stage is not known to its scripts: they count from the guest.
 void toGlobal(DisplayObject& clip, Point* point) {
     DisplayObject* const guest = oldGuestAround(&clip);
     guest ? localToSpaceAround(clip, *guest, point) : localToStage(clip, point);

@@ -170,10 +170,7 @@ void makeObject(Ork1NativeCall& call, Camera& camera) {
 
 void get(Ork1NativeCall& call) {
     std::optional<std::string> device;
-    if (!call.argument(0).isUndefined()) {
-        const OwnedText text = call.machine().toCString(call.arguments[0]);
-        device = text ? text.get() : "";
-    }
+    if (!call.argument(0).isUndefined()) device = bytesOf(call.machine(), call.arguments[0]);
     Camera* const camera = listOf(call).get(device, ScriptMachine::kFirst);
     if (camera && !camera->listener) makeObject(call, *camera);
     call.result = camera && camera->listener

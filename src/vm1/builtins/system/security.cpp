@@ -24,7 +24,7 @@ bool isMeant(Ork1NativeCall& call, const char* name) {
     Ork1Machine& machine = call.machine();
     const SecurityContext* const context = call.asker();
     if (!context || context->isForSeveral()) return false;
-    if (!machine.domainsDiffer) return true;  // there are no guests
+    if (!machine.domainsDiffer) return true;
     if (call.name.isNonEmptyName()) return machine.isSameName(call.name.text(), machine.makeName(name));
     const Ork1Atom function = call.around ? call.around->thisValue : Ork1Atom::undefined();
     return function.isObject() && function.object()->isFunction();
