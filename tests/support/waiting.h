@@ -22,5 +22,6 @@ bool waitUntil(Test isSo) {
 // While the player goes on.
 template <class Test>
 bool playUntil(Test isSo) {
-    return waitUntil([&] { return isSo() || host::stepUntil([](void*) { return false; }, nullptr, 1); });
+    const auto ask = [](void* test) -> bool { return (*static_cast<Test*>(test))(); };
+    return waitUntil([&] { return host::stepUntil(ask, &isSo, 1); });
 }
