@@ -98,6 +98,13 @@ TEST_F(Refusals, HoldNoPasswords) {
     EXPECT_TRUE(has(trace, "cannot load data from http://b.localhost")) << trace;
     EXPECT_TRUE(has(trace, "Forbidden protocol in URL http://b%20.localhost/text")) << trace;
     EXPECT_FALSE(has(trace, "secret")) << trace;
+
+    playUrl(writeFile("local.zmv", od3(R"(
+        setTimeout(next, 100);
+        new Loader().load(new URLRequest("http://me:secret@b.localhost/"), new LoaderContext(false, null, SecurityDomain.currentDomain));)",
+                                       "", "attributes=1")));
+    EXPECT_TRUE(has(trace, "attempting to load http://b.localhost/")) << trace;
+    EXPECT_FALSE(has(trace, "secret")) << trace;
 }
 
 }  // namespace
