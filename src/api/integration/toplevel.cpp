@@ -14,7 +14,6 @@
 #include "vm2/core/pool.h"
 #include "vm2/core/unkept_key.h"
 #include "vm2/core/xml_escaping.h"
-#include "vm2/exec/exception.h"
 #include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/scripts.h"
 
@@ -258,34 +257,32 @@ void PlayerToplevel::throwIllegalOperationError(ErrorId id, ErrorArg a, ErrorArg
 }
 
 void PlayerToplevel::throwSecurityError(AccessStatus status, const char* operation, const char* callerUrl,
-                                        const char* address) const {
+                                        const char* targetUrl) const {
     constexpr const char* kNetworkingModes[] = {"all", "internal", "none"};
-    if (status == AccessStatus::kNone || status == AccessStatus::kAllowed) return;
-    Unwound<std::string> shown(withoutUser(address));
-    const char* const targetUrl = shown->c_str();
+    const auto shownUrl = [&] { return core().newString(withoutUser(targetUrl)); };
     switch (status) {
         case AccessStatus::kNone:
         case AccessStatus::kAllowed:
             return;
         case AccessStatus::kDomainNotAllowed:
-            throwSecurityError(ErrorId::kSandboxNeedsAllowDomain, operation, callerUrl, targetUrl);
+            throwSecurityError(ErrorId::kSandboxNeedsAllowDomain, operation, callerUrl, shownUrl());
         case AccessStatus::kPolicyNotLoaded:
-            throwSecurityError(ErrorId::kSandboxPolicyNotChecked, operation, callerUrl, targetUrl);
+            throwSecurityError(ErrorId::kSandboxPolicyNotChecked, operation, callerUrl, shownUrl());
         case AccessStatus::kPolicyRefuses:
-            throwSecurityError(ErrorId::kSandboxPolicyRefused, operation, callerUrl, targetUrl);
+            throwSecurityError(ErrorId::kSandboxPolicyRefused, operation, callerUrl, shownUrl());
         case AccessStatus::kLocalTargetRefused:
-            throwSecurityError(ErrorId::kLocalResource, callerUrl, targetUrl);
+            throwSecurityError(ErrorId::kLocalResource, callerUrl, shownUrl());
         case AccessStatus::kNetworkRefused:
-            throwSecurityError(ErrorId::kLocalCannotAccessInternet, callerUrl, targetUrl);
+            throwSecurityError(ErrorId::kLocalCannotAccessInternet, callerUrl, shownUrl());
         case AccessStatus::kForbiddenProtocol:
-            throwSecurityError(ErrorId::kForbiddenProtocol, targetUrl);
+            throwSecurityError(ErrorId::kForbiddenProtocol, shownUrl());
         case AccessStatus::kNetworkingDisabled:
             throwSecurityError(ErrorId::kSandboxAllowNetworking, callerUrl, operation,
                                kNetworkingModes[player().permissions.allowNetworkingMode]);
         case AccessStatus::kForbiddenPort:
             throwSecurityError(ErrorId::kForbiddenPort, portOf(targetUrl), protocolOf(targetUrl), callerUrl);
         case AccessStatus::kBrowserScripting:
-            throwSecurityError(ErrorId::kBrowserScripting, operation, targetUrl, callerUrl);
+            throwSecurityError(ErrorId::kBrowserScripting, operation, shownUrl(), callerUrl);
         case AccessStatus::kNeedsUserAction:
             throwSecurityError(ErrorId::kNeedsUserAction);
     }
