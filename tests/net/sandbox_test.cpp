@@ -1454,7 +1454,7 @@ TEST_F(HandedOn, BuiltInFunctionsOfThePagesSiteServeNoGuestThatHasPutThemInItsPl
 // Built-in functions go on to work for him, too: the page's form reads nothing, and the section tells
 // nothing.
 TEST_F(HandedOn, AGuestReachesTheScriptsOfClosedListenersOnlyByABroadcasterOfThePage) {
-    serve("a/private", "private");
+    for (const std::string site : {"a", "b"}) serve(site + "/private", "private of " + site);
     serve("b/report", "");
     serve("a/section.zmv", movie(R"(
         var code = "secret";
@@ -1473,9 +1473,10 @@ TEST_F(HandedOn, AGuestReachesTheScriptsOfClosedListenersOnlyByABroadcasterOfThe
                     var own = {_listeners: [_parent.section], tell: _parent.events.broadcastMessage};
                     own.tell("pay", "by the guest's object");
                     _parent.events.broadcastMessage("pay", "by the page's");
-                    _parent.form.onData = function(text) { if (text != undefined) trace("guest reads " + text); };
+                    _parent.form.onData = function(text) { if (text != undefined) trace("form reads " + text); };
                     _parent.events.addListener(_parent.form);
                     _parent.events.broadcastMessage("load", "$a/private");
+                    _parent.events.broadcastMessage("load", "$b/private");
                     _parent.events.broadcastMessage("loadVariables", "$b/report", "GET");
                     _parent.events.broadcastMessage("getURL", "$b/report", "", "GET");
                 })",

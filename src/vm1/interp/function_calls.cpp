@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <initializer_list>
+#include <utility>
 
 #include "display/action_queue.h"
 #include "display/display_list.h"
@@ -239,7 +240,10 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
         SecurityContext* const own = called.securityContext;
         const bool isShared = player.rights.asker && (called.ext->native || (own && own->isClone));
         const CalleeRights rights(player, isShared ? nullptr : own);
-        if (isShared && call.sender) askAlso(player, call.sender);
+        if (isShared && call.sender) {  // he comes first: in whose name it loads depends on that
+            SecurityContext* const hearers = std::exchange(player.rights.asker, call.sender);
+            askAlso(player, hearers);
+        }
         if (isShared && domainsDiffer && !isCallersOwn(*this, call, called))
             enterTogether(*this, call, called, callee.thisValue);
         if (!call.construct || prepareConstruct(call, &callee)) {
