@@ -301,14 +301,15 @@ bool splitUrl(const char* text, UrlParts& parts) {
     return true;
 }
 
-std::string withoutUser(const char* url) {
-    std::string text = url ? url : "";
-    const size_t slashes = std::min(text.find_first_of("/?#"), text.size()), start = slashes + 2;
-    if (text.compare(slashes, 2, "//") != 0 || (slashes > 0 && text[slashes - 1] != ':')) {
-        return text;
+std::string withoutUsers(std::string_view text) {
+    std::string shown;
+    for (size_t at; (at = text.find("://")) != text.npos;) {
+        shown += text.substr(0, at + 3);
+        text.remove_prefix(at + 3);
+        const size_t user = text.substr(0, text.find_first_of("/?#\" \n")).rfind('@');
+        if (user != text.npos) text.remove_prefix(user + 1);
     }
-    const size_t at = text.substr(0, text.find_first_of("/?#", start)).rfind('@');
-    return at == text.npos || at < start ? text : text.erase(start, at + 1 - start);
+    return shown.append(text);
 }
 
 bool splitBareAddress(const char* text, UrlParts& parts) {

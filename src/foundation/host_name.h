@@ -49,8 +49,9 @@ struct UrlParts {
 // and one whose last label is a number, unless it is a dotted address.
 bool splitUrl(const char* text, UrlParts& parts);
 
-// For logs and messages: without the name and password in it, also where the text leads nowhere.
-std::string withoutUser(const char* url);
+// For logs and messages: a text without the names and passwords in its addresses, also where these lead
+// nowhere.
+std::string withoutUsers(std::string_view text);
 
 // Splits a public address that stands without a scheme, as in "192.0.2.1/movie.zmv": its scheme is "http".
 bool splitBareAddress(const char* text, UrlParts& parts);

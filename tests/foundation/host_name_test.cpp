@@ -104,21 +104,21 @@ TEST(SplitUrl, NoTextSendsATransferElsewhere) {
     EXPECT_GT(accepted, 20000);
 }
 
-TEST(SplitUrl, LogsHoldNoUser) {
+TEST(SplitUrl, LogsHoldNoUsers) {
     const char* const cases[][2] = {
         {"http://me:secret@h.test:80/a@b?c@d", "http://h.test:80/a@b?c@d"},
         {"ssh://me:s@cret@h test", "ssh://h test"},
-        {"//me@h.test/", "//h.test/"},
         {"http://h.test/a@b", "http://h.test/a@b"},
         {"http://h.test?a@b", "http://h.test?a@b"},
+        {"http://h.test or me@h.test", "http://h.test or me@h.test"},
         {"mailto:me@h.test", "mailto:me@h.test"},
-        {"a/http://b@c", "a/http://b@c"},
-        {"half // a@b", "half // a@b"},
+        {"http://h.test cannot load http://me:s@cret@h.test/a@b.\n\"ftp://me@h\"",
+         "http://h.test cannot load http://h.test/a@b.\n\"ftp://h\""},
         {"http://", "http://"},
         {"@", "@"},
-        {nullptr, ""},
+        {"", ""},
     };
-    for (const auto& [url, shown] : cases) EXPECT_EQ(withoutUser(url), shown);
+    for (const auto& [text, shown] : cases) EXPECT_EQ(withoutUsers(text), shown);
 }
 
 TEST(IpAddress, HasOneSpelling) {

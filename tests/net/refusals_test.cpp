@@ -89,14 +89,16 @@ TEST_F(Refusals, HoldNoPasswords) {
     EXPECT_TRUE(has(refusals(), "http://b.localhost:25/text")) << trace;
     EXPECT_FALSE(has(trace, "secret")) << trace;
 
-    // Nobody listens to the error of the first one, and nobody catches those of the others.
+    // Nobody listens to the errors of the first and last ones, and nobody catches those of the others.
     playOd3("var all:Array = " + addresses + R"(;
         trace("now");
+        all.push("http://me:secret@" + loaderInfo.url.substr(7) + ".missing");
         for each (var url:String in all) setTimeout(function(url:String):void { new URLLoader(new URLRequest(url)); }, 1, url);
         new Loader().load(new URLRequest(all[0]), new LoaderContext(false, null, SecurityDomain.currentDomain));
         steps.push(function():void { setTimeout(next, 300); });)");
     EXPECT_TRUE(has(trace, "cannot load data from http://b.localhost")) << trace;
     EXPECT_TRUE(has(trace, "Forbidden protocol in URL http://b%20.localhost/text")) << trace;
+    EXPECT_TRUE(has(trace, "Stream Error. URL: http://a.localhost")) << trace;
     EXPECT_FALSE(has(trace, "secret")) << trace;
 
     playUrl(writeFile("local.zmv", od3(R"(

@@ -8,7 +8,6 @@
 #include "api/events/net_events.natives.h"
 #include "api/events/text_events.natives.h"
 #include "api/events/timer_event.natives.h"
-#include "foundation/host_name.h"
 #include "player/core/player.h"
 
 namespace ork2 {
@@ -178,12 +177,10 @@ void dispatchIOErrorEvent(EventDispatcherObject& at, ErrorId id, const char* url
                  [&] { reportText(at, "IOErrorEvent", message); });
 }
 
-void dispatchSecurityErrorEvent(EventDispatcherObject& at, ErrorId id, const char* url,
-                                const char* otherUrl) {
+void dispatchSecurityErrorEvent(EventDispatcherObject& at, ErrorId id, ErrorArg a, ErrorArg b, ErrorArg c) {
     PlayerVmCore& core = coreOf(at);
-    String* text = core.formatErrorMessage(id, {withoutUser(url).c_str(), withoutUser(otherUrl).c_str()});
     raiseError(at, SecurityErrorEventNatives::kClass, "SecurityErrorEvent", core.name<"securityError">(),
-               text);
+               core.formatErrorMessage(id, {a, b, c}));
 }
 
 void reportIfError(EventDispatcherObject& at, EventObject& event) {

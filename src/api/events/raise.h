@@ -77,7 +77,8 @@ void dispatchErrorEvent(EventDispatcherObject& at, String* text);
 void dispatchErrorEventById(EventDispatcherObject& at, ErrorId id);
 void dispatchAsyncErrorEvent(EventDispatcherObject& at, std::string_view callbackName, Atom error);
 void dispatchIOErrorEvent(EventDispatcherObject& at, ErrorId id, const char* url = nullptr);
-void dispatchSecurityErrorEvent(EventDispatcherObject& at, ErrorId id, const char* url, const char* otherUrl);
+void dispatchSecurityErrorEvent(EventDispatcherObject& at, ErrorId id, ErrorArg a = {}, ErrorArg b = {},
+                                ErrorArg c = {});
 
 // For an event of a script's own that nobody has heard. May throw.
 void reportIfError(EventDispatcherObject& at, EventObject& event);

@@ -9,6 +9,7 @@
 #include "debug/vm2/player_debugger.h"
 #include "display/action_queue.h"
 #include "display/display_list.h"
+#include "foundation/host_name.h"
 #include "foundation/patience.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
@@ -245,10 +246,11 @@ void PlayerVmCore::write(std::string_view bytes) {
     consoleLine_.append(bytes);
 }
 
-void PlayerVmCore::consoleWriteLine(String* text) {
-    console.writeString(text).writeChar('\n');
-    if (!player.globals->config.suppressDebuggerExceptionDialogs)
-        player.showScriptError(text->toUTF8().c_str());
+// Whoever reads the log could log in with the names and passwords in addresses.
+void PlayerVmCore::consoleWriteLine(String* line) {
+    const std::string text = withoutUsers(line->toUTF8());
+    console.write(text.c_str()).writeChar('\n');
+    if (!player.globals->config.suppressDebuggerExceptionDialogs) player.showScriptError(text.c_str());
 }
 
 // A class that is not there may be in a movie that has not been loaded: then a guest goes on.

@@ -2,7 +2,6 @@
 
 #include "api/errors/errors.natives.h"
 #include "foundation/clock.h"
-#include "foundation/host_name.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -39,26 +38,25 @@ int32_t portOf(const char* text) {
     return url.port;
 }
 
-// An object of a library class is any movie's of its domain: there the outermost one decides, also when it
-// has gone.
+// An object of a library class is any movie's of its domain: there the first one decides, also when it has
+// gone.
 SecurityContext* ownerOf(const VTable& type) {
     const PlayerToplevel& top = PlayerToplevel::of(*type.toplevel);
     const auto* owner = static_cast<PlayerCodeContext*>(type.poolEnv->codeContext.get());
-    if (owner) return owner->securityContext;
-    if (top.outermost) return top.outermost;
-    return top.owner ? top.owner->securityContext : top.firstMovie->securityContext;
+    if (!owner) owner = top.owner;
+    return owner ? owner->securityContext : top.firstMovie->securityContext;
 }
 
-bool isOpenToMovie(SecurityContext* asker, const VTable& type) {
-    SecurityContext* const owner = ownerOf(type);
+bool isOpenToMovie(SecurityContext* asker, SecurityContext* owner, Player& player) {
     if (!asker || !owner) return false;
     if (asker->exactRecord == owner->exactRecord) return true;
-    const QuietCheck quiet(PlayerToplevel::of(*type.toplevel).player());
+    const QuietCheck quiet(player);
     return asker->canAccess(owner);
 }
 
 bool isOpenToFunction(const MethodEnv& function, const ScriptObject& object) {
-    return isOpenToMovie(ownerOf(*function.vtable), *object.vtable);
+    return isOpenToMovie(ownerOf(*function.vtable), ownerOf(*object.vtable),
+                         PlayerToplevel::of(*object.vtable->toplevel).player());
 }
 
 CodeContext* contextOfTaker(const Toplevel& taker) {
@@ -98,9 +96,13 @@ struct ClassAliases : GCFinalizable {
 
 }  // namespace
 
+// Whoever may use an object also gets at its class, which all share that have the library.
 bool isOpenToCaller(const VTable& type) {
     const auto* caller = static_cast<PlayerCodeContext*>(currentCodeContext(type.toplevel->core()));
-    return !caller || isOpenToMovie(caller->securityContext, type);
+    const PlayerToplevel& top = PlayerToplevel::of(*type.toplevel);
+    const bool isShared = !type.poolEnv->codeContext && top.outermost;
+    return !caller || isOpenToMovie(caller->securityContext, isShared ? top.outermost.get() : ownerOf(type),
+                                    top.player());
 }
 
 PlayerToplevel* PlayerToplevel::start(PlayerVmCore& core, MovieThread* firstMovie) {
@@ -259,30 +261,29 @@ void PlayerToplevel::throwIllegalOperationError(ErrorId id, ErrorArg a, ErrorArg
 void PlayerToplevel::throwSecurityError(AccessStatus status, const char* operation, const char* callerUrl,
                                         const char* targetUrl) const {
     constexpr const char* kNetworkingModes[] = {"all", "internal", "none"};
-    const auto shownUrl = [&] { return core().newString(withoutUser(targetUrl)); };
     switch (status) {
         case AccessStatus::kNone:
         case AccessStatus::kAllowed:
             return;
         case AccessStatus::kDomainNotAllowed:
-            throwSecurityError(ErrorId::kSandboxNeedsAllowDomain, operation, callerUrl, shownUrl());
+            throwSecurityError(ErrorId::kSandboxNeedsAllowDomain, operation, callerUrl, targetUrl);
         case AccessStatus::kPolicyNotLoaded:
-            throwSecurityError(ErrorId::kSandboxPolicyNotChecked, operation, callerUrl, shownUrl());
+            throwSecurityError(ErrorId::kSandboxPolicyNotChecked, operation, callerUrl, targetUrl);
         case AccessStatus::kPolicyRefuses:
-            throwSecurityError(ErrorId::kSandboxPolicyRefused, operation, callerUrl, shownUrl());
+            throwSecurityError(ErrorId::kSandboxPolicyRefused, operation, callerUrl, targetUrl);
         case AccessStatus::kLocalTargetRefused:
-            throwSecurityError(ErrorId::kLocalResource, callerUrl, shownUrl());
+            throwSecurityError(ErrorId::kLocalResource, callerUrl, targetUrl);
         case AccessStatus::kNetworkRefused:
-            throwSecurityError(ErrorId::kLocalCannotAccessInternet, callerUrl, shownUrl());
+            throwSecurityError(ErrorId::kLocalCannotAccessInternet, callerUrl, targetUrl);
         case AccessStatus::kForbiddenProtocol:
-            throwSecurityError(ErrorId::kForbiddenProtocol, shownUrl());
+            throwSecurityError(ErrorId::kForbiddenProtocol, targetUrl);
         case AccessStatus::kNetworkingDisabled:
             throwSecurityError(ErrorId::kSandboxAllowNetworking, callerUrl, operation,
                                kNetworkingModes[player().permissions.allowNetworkingMode]);
         case AccessStatus::kForbiddenPort:
             throwSecurityError(ErrorId::kForbiddenPort, portOf(targetUrl), protocolOf(targetUrl), callerUrl);
         case AccessStatus::kBrowserScripting:
-            throwSecurityError(ErrorId::kBrowserScripting, operation, shownUrl(), callerUrl);
+            throwSecurityError(ErrorId::kBrowserScripting, operation, targetUrl, callerUrl);
         case AccessStatus::kNeedsUserAction:
             throwSecurityError(ErrorId::kNeedsUserAction);
     }

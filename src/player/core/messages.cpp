@@ -19,16 +19,16 @@
 
 namespace {
 
-CharBuffer fill(const char* text, const char* const (&arguments)[3]) {
+std::string fill(const char* text, const char* const (&arguments)[3]) {
     CharBuffer line;
     for (const char* p = text; *p; ++p) {
         if (*p == '%' && p[1] >= '1' && p[1] <= '3') {
-            line.append(withoutUser(arguments[*++p - '1']).c_str());
+            line.append(arguments[*++p - '1']);
         } else {
             line.appendChar(*p);
         }
     }
-    return line;
+    return withoutUsers(line.text());
 }
 
 // A load that fails has a report of its own there, which stops no script.
@@ -64,8 +64,8 @@ bool areMessagesRead(const Player& player) {
 void Player::logMessage(MessageKind kind, Message message, const char* a, const char* b, const char* c) {
     if (!areMessagesRead(*this)) return;
     CharBuffer line;
-    line.format("[%d %d] %s", int{kind}, int(message), fill(messageText(message), {a, b, c}).text());
-    tellDebugger(*this, kind, message, line.text(), withoutUser(a).c_str());
+    line.format("[%d %d] %s", int{kind}, int(message), fill(messageText(message), {a, b, c}).c_str());
+    tellDebugger(*this, kind, message, line.text(), withoutUsers(a ? a : "").c_str());
 
     const Configuration& config = globals->config;
     if (!config.errorReportingEnable) return;
@@ -80,7 +80,7 @@ void Player::logPolicyFile(MessageKind kind, Message message, const char* a, con
                                                 : Message::kPrefixError;
     if (globals->config.policyFileLog) {
         CharBuffer line;
-        line.format("%s%s\n", messageText(prefix), fill(messageText(message), {a, b, c}).text());
+        line.format("%s%s\n", messageText(prefix), fill(messageText(message), {a, b, c}).c_str());
         globals->writeLogFile("policyfiles.txt", line.text(), FileSystem::kAppend);
     }
     if (kind != kInformation) logMessage(kind, message, a, b, c);

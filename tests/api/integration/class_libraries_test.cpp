@@ -153,6 +153,24 @@ TEST_F(ClassLibraries, OfAnOldPageAreChangedOnlyByWhomThatLetsIn) {
     }
 }
 
+// The page itself lets nobody in.
+TEST_F(ClassLibraries, OfAnOldPageGiveThePartnersOfItsSectionWhatTheirFunctionsAreCalledFor) {
+    serve("a/section.zmv", od3(R"(
+        Security.allowDomain("b.localhost");
+        public var item:Object = {name: "item"};
+        public function work():void { trace(item.tell()); }
+        (addChild(new Loader()) as Loader).load(new URLRequest("$b/partner.zmv"));)"));
+    serve("b/partner.zmv", od3(R"(
+        Security.allowDomain("a.localhost");
+        var section:Object = parent.parent;
+        section.item.tell = function():* { return this.name; };
+        section.work();)"));
+    EXPECT_EQ(play(R"(
+        createEmptyMovieClip("section", 1).loadMovie("section.zmv");
+        then(function() { setTimeout(next, 500); });)"),
+              "item\n");
+}
+
 TEST_F(ClassLibraries, AreSharedByMoviesOfASiteThatLoadEachOther) {
     const std::string part = od3(R"(
         import zindo.utils.*;

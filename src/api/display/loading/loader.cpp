@@ -18,7 +18,6 @@
 #include "display/display_list.h"
 #include "display/placement_record.h"
 #include "display/tree_walk.h"
-#include "foundation/host_name.h"
 #include "foundation/strings/byte_text.h"
 #include "net/io/content_request.h"
 #include "player/calls/sound.h"
@@ -508,7 +507,6 @@ void LoaderNatives::_load(NativeCall& call, LoaderObject* self, URLRequestObject
         top.throwSecurityError(ErrorId::kApplicationDomainDisallowed);
     }
     if (securityDomain && caller.sandboxType() != DomainRecord::kRemote) {
-        sent.url.assign(withoutUser(sent.url.text()).c_str());
         top.throwSecurityError(ErrorId::kSandboxLocalSecurityDomain, urlOf(caller), sent.url.text());
     }
     if (securityDomain && securityDomain->record != caller.domainRecord()) {
