@@ -160,8 +160,8 @@ bool hasScrolled(const Rect& frame, const Rect& placed, const Rect& all) {
 // loaded movie's page is its frame, unless that has scrolled or a mask cuts it: then what shows may lie
 // beside it.
 Rect pageOf(DisplayObject& object) {
-    const MovieThread& mainMovie = *object.player().rootMovie;
-    if (object.timeline == &mainMovie) return mainMovie.frameRect;
+    const MovieThread* const mainMovie = object.player().rootMovie;
+    if (mainMovie && object.timeline == mainMovie) return mainMovie->frameRect;
     Matrix toParent;
     toParent.setIdentity(object.player().version8RulesApply());
     const Rect* const frame = frameOf(object);

@@ -48,8 +48,8 @@ void broadcastMessage(Ork1NativeCall& call) {
     askAlso(call.player, list->securityContext);
     SecurityContext* const page = call.player.securityContextOfRoot();
     const bool isPages = broadcaster->securityContext == page && list->securityContext == page;
-    SecurityContext* const sender = isPages && isFromNetwork(page) ? call.asker() : nullptr;
-    const ExactRights inItsName(call.player, sender ? page : call.asker());
+    SecurityContext *const all = call.asker(), *const sender = isPages && isFromNetwork(page) ? all : nullptr;
+    const ExactRights withoutSender(call.player, sender ? page : all);
 
     auto send = [&](Ork1Atom listener) {
         const Ork1Atom own = listener.plain();

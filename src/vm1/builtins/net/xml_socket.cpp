@@ -156,8 +156,8 @@ void close(Ork1NativeCall& call) {
     }
 }
 
-// Until a movie has put something else there. No script of the library, as `onXML` is told of an event, too:
-// a guest may have put a built-in function there (askWhoMayUse).
+// What `onData` does until a movie puts something else there. A script of the library could not tell `onXML`
+// as of an event, and a guest may have put a built-in function there (askWhoMayUse).
 void hearData(Ork1NativeCall& call) {
     Ork1Machine& machine = call.machine();
     Ork1Object *const object = call.openThis(), *const xml = globalClass(machine, {"XML"});
