@@ -59,11 +59,11 @@ ArrayObject* CameraNatives::get_names(NativeCall& call, ClassClosure*) {
 }
 
 int32_t CameraNatives::get_index(NativeCall&, CameraObject* self) {
-    return cameraDeviceOf(self).index;
+    return cameraDeviceOf(self).place.index;
 }
 
 String* CameraNatives::get_name(NativeCall& call, CameraObject* self) {
-    return call.core.newString(camerasOf(call).names()[size_t(cameraDeviceOf(self).index)]);
+    return call.core.newString(cameraDeviceOf(self).place.name);
 }
 
 bool CameraNatives::get_muted(NativeCall&, CameraObject* self) {

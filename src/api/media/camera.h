@@ -6,7 +6,7 @@
 
 namespace ork2 {
 
-class CameraObject final : public EventDispatcherObject, public CameraListener {
+class CameraObject final : public EventDispatcherObject, public DeviceListener {
   public:
     CameraObject(VTable* vtable, ScriptObject* prototype);
 

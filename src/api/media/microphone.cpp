@@ -44,7 +44,7 @@ void MicrophoneObject::privacyChanged(bool isMuted) {
 MicrophoneObject* MicrophoneNatives::get(NativeCall& call, ClassClosure*, int32_t index) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     const ExactRights rights(top.player(), &top.currentSecurityContext());
-    Microphone* microphone = microphonesOf(call).get(index);
+    Microphone* microphone = microphonesOf(call).get(index, ScriptMachine::kSecond);
     if (!microphone) return nullptr;
     if (!microphone->listener()) {
         auto* made = top.constructInternal<MicrophoneObject>(kClass);
@@ -62,11 +62,11 @@ ArrayObject* MicrophoneNatives::get_names(NativeCall& call, ClassClosure*) {
 }
 
 int32_t MicrophoneNatives::get_index(NativeCall&, MicrophoneObject* self) {
-    return microphoneDeviceOf(self).index;
+    return microphoneDeviceOf(self).place.index;
 }
 
 String* MicrophoneNatives::get_name(NativeCall& call, MicrophoneObject* self) {
-    return call.core.newString(microphonesOf(call).names()[size_t(microphoneDeviceOf(self).index)]);
+    return call.core.newString(microphoneDeviceOf(self).place.name);
 }
 
 bool MicrophoneNatives::get_muted(NativeCall&, MicrophoneObject* self) {

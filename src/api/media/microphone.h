@@ -6,7 +6,7 @@
 
 namespace ork2 {
 
-class MicrophoneObject final : public EventDispatcherObject, public MicrophoneListener {
+class MicrophoneObject final : public EventDispatcherObject, public DeviceListener {
   public:
     MicrophoneObject(VTable* vtable, ScriptObject* prototype);
 

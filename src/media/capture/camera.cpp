@@ -167,23 +167,23 @@ void Camera::dispatchPrivacy() {
 // --- All of a player
 
 const std::vector<std::string>& CameraList::names() {
-    if (!names_) names_ = host::cameras();
-    return *names_;
+    return names_.update(host::cameras);
 }
 
 // The one that the user has chosen. Until he does, the first that is no mere driver for other devices; it
 // stays chosen.
 int CameraList::defaultIndex() {
+    const std::vector<std::string>& names = this->names();
     const std::string chosen = defaultCamera(player_);
     auto isDriver = [](std::string name) {
         lowercaseAscii(name.data());
         return name.find("vfw") != name.npos || name.find("ati") != name.npos;
     };
     const auto found =
-        chosen.empty() ? std::ranges::find_if_not(names(), isDriver) : std::ranges::find(names(), chosen);
-    if (found == names().end()) return 0;
+        chosen.empty() ? std::ranges::find_if_not(names, isDriver) : std::ranges::find(names, chosen);
+    if (found == names.end()) return 0;
     if (chosen.empty()) setDefaultCamera(player_, *found);
-    return int(found - names().begin());
+    return int(found - names.begin());
 }
 
 Camera* CameraList::get(const std::optional<std::string>& device, ScriptMachine machine) {
@@ -192,17 +192,18 @@ Camera* CameraList::get(const std::optional<std::string>& device, ScriptMachine 
         while (index < names().size() && std::to_string(index) != *device) ++index;
     } else if (!names().empty()) {
         const auto known = std::ranges::find_if(cameras_, &Camera::createdAsDefault);
-        index = size_t(known == cameras_.end() ? defaultIndex() : (*known)->device().index);
+        index = size_t(known == cameras_.end() ? defaultIndex() : (*known)->device().place.index);
     }
     if (index >= names().size()) return nullptr;
+    const DevicePlace place = names_.at(int(index));
     const QuietCheck quiet(player_);
     SecurityContext* const caller = player_.rights.asker;
     for (const auto& each : cameras_) {
-        const bool isSame = each->device().index == int(index) && each->createdAsDefault == !device &&
-                            each->machine == machine;
+        const bool isSame =
+            each->device().place == place && each->createdAsDefault == !device && each->machine == machine;
         if (isSame && (!caller || caller->sharesWith(*each->context))) return each.get();
     }
-    CameraDevice& owner = CameraRegistry::of(*player_.globals).device(int(index));
+    CameraDevice& owner = CameraRegistry::of(*player_.globals).device(place);
     return cameras_.emplace_back(new Camera(player_, owner, machine, !device)).get();
 }
 
@@ -222,7 +223,7 @@ void CameraList::privacyChanged() {
 
 void CameraList::defaultDeviceChanged() {
     if (names().empty()) return;
-    CameraDevice& device = CameraRegistry::of(*player_.globals).device(defaultIndex());
+    CameraDevice& device = CameraRegistry::of(*player_.globals).device(names_.at(defaultIndex()));
     for (size_t i = 0; i < cameras_.size(); ++i) {
         if (cameras_[i]->createdAsDefault) cameras_[i]->use(device);
     }

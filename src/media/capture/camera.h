@@ -7,23 +7,11 @@
 
 #include "foundation/clock.h"
 #include "media/capture/camera_device.h"
+#include "media/capture/device_listener.h"
 #include "media/pipeline/video_view.h"
 #include "net/rtmp/stream_publisher.h"
 
 class Player;
-
-enum class ScriptMachine { kFirst, kSecond };
-
-// The script object of a camera; collected.
-class CameraListener {
-  public:
-    virtual bool hearsActivity() = 0;
-    virtual void activityChanged(bool activating) = 0;
-    virtual void privacyChanged(bool isMuted) = 0;
-
-  protected:
-    ~CameraListener() = default;
-};
 
 // A device as one movie has it: with a script object, and with the video objects and streams that get its
 // pictures. There are none, and the device stays closed, until the user allows that movie the camera.
@@ -50,7 +38,7 @@ class Camera final : public GCRootRegion {
     const ScriptMachine machine;
     const bool createdAsDefault;
     const Member<SecurityContext> context;
-    CameraListener* listener = nullptr;
+    DeviceListener* listener = nullptr;
     VideoSource source;
 
   private:
@@ -93,7 +81,7 @@ class CameraList {
   public:
     explicit CameraList(Player& player) : player_(player) {}
 
-    const std::vector<std::string>& names();  // of the devices, as they were when first asked for
+    const std::vector<std::string>& names();  // of the devices, by number; later calls may add to them
     // For the running code: the one it got before, or a new one without a listener. `device`: its number as a
     // text; nothing: the default one. Null: there is no such device.
     Camera* get(const std::optional<std::string>& device, ScriptMachine machine);
@@ -108,6 +96,6 @@ class CameraList {
     int defaultIndex();
 
     Player& player_;
-    std::optional<std::vector<std::string>> names_;
+    DeviceNames names_;
     std::vector<std::unique_ptr<Camera>> cameras_;
 };

@@ -9,7 +9,7 @@
 #include "memory/script_thread.h"
 #include "platform/host/camera.h"
 
-CameraDevice::CameraDevice(int index) : index(index), place_(index, host::cameras()) {
+CameraDevice::CameraDevice(const DevicePlace& place) : place(place) {
     setMode(request_);
 }
 
@@ -60,7 +60,7 @@ void CameraDevice::addUser() {
 
 void CameraDevice::open() {
     openedAt_ = Moment::now();
-    camera_ = host::openCamera(place_.in(host::cameras()), mode_.width, mode_.height);
+    camera_ = host::openCamera(place.in(host::cameras()), mode_.width, mode_.height);
 }
 
 void CameraDevice::removeUser() {

@@ -28,7 +28,7 @@ class CameraDevice {
     static constexpr int32_t kNoMotionLevel = 100;  // motion is not measured
     static constexpr int32_t kUsualMotionTimeout = 2000;
 
-    explicit CameraDevice(int index);
+    explicit CameraDevice(const DevicePlace& place);
     ~CameraDevice() { close(); }
     CameraDevice(const CameraDevice&) = delete;
 
@@ -52,13 +52,12 @@ class CameraDevice {
     void poll();                                                                // once a frame
     const std::shared_ptr<CameraFrame>& newestFrame() const { return frame_; }  // null: there is none yet
 
-    const int index;
+    const DevicePlace place;
 
   private:
     void open();
     void close();
 
-    const DevicePlace place_;
     Settings settings_;
     std::vector<CameraMode> modes_;  // all that have been asked for, the newest first
     CameraRequest request_{160, 120, 15, true};
@@ -80,8 +79,10 @@ class CameraRegistry {
   public:
     static CameraRegistry& of(PlayerGlobals& globals);  // made on first use; goes with the globals' release
 
-    CameraDevice& device(int index) { return devices_.try_emplace(index, index).first->second; }
+    CameraDevice& device(const DevicePlace& place) {
+        return devices_.try_emplace(place, place).first->second;
+    }
 
   private:
-    std::map<int, CameraDevice> devices_;
+    std::map<DevicePlace, CameraDevice> devices_;
 };

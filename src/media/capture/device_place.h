@@ -4,19 +4,47 @@
 #include <string>
 #include <vector>
 
-// A device by its place in the system's list. That changes when others are plugged in or out, so the name has
-// to be right as well.
-class DevicePlace {
-  public:
-    DevicePlace(int index, const std::vector<std::string>& names)
-        : index_(index), name_(size_t(index) < names.size() ? names[size_t(index)] : "") {}
+#include "foundation/clock.h"
 
+// A device by the number that scripts know it by. In the system's list it moves when others are plugged in or
+// out, so there the name has to be right as well.
+struct DevicePlace {
     int in(const std::vector<std::string>& names) const {  // no place at all: it is not there now
-        const bool isWhereItWas = size_t(index_) < names.size() && names[size_t(index_)] == name_;
-        return isWhereItWas ? index_ : int(std::ranges::find(names, name_) - names.begin());
+        const bool isWhereItWas = size_t(index) < names.size() && names[size_t(index)] == name;
+        return isWhereItWas ? index : int(std::ranges::find(names, name) - names.begin());
     }
+    auto operator<=>(const DevicePlace&) const = default;
+
+    int index;
+    std::string name;
+};
+
+// The devices that scripts can choose from. One that comes later takes the number of one that has gone, else
+// the next.
+class DeviceNames {
+  public:
+    // A search takes time, and movies may ask in each frame.
+    const std::vector<std::string>& update(std::vector<std::string> (*search)()) {
+        constexpr int32_t kPauseMs = 1000;
+        if (millisecondsSince(searchedAt_) < kPauseMs) return names_;
+        const std::vector<std::string> found = search();
+        for (const std::string& name : found) {
+            if (std::ranges::count(names_, name) >= std::ranges::count(found, name)) continue;
+            const auto gone = std::ranges::find_if(names_, [&](const std::string& known) {
+                return std::ranges::count(found, known) < std::ranges::count(names_, known);
+            });
+            if (gone == names_.end()) {
+                names_.push_back(name);
+            } else {
+                *gone = name;
+            }
+        }
+        searchedAt_ = Moment::now();
+        return names_;
+    }
+    DevicePlace at(int index) const { return {index, names_[size_t(index)]}; }
 
   private:
-    int index_;
-    std::string name_;
+    std::vector<std::string> names_;
+    Moment searchedAt_;
 };

@@ -9,18 +9,21 @@
 #include "player/core/rights.h"
 #include "security/quiet_check.h"
 #include "security/settings.h"
-#include "vm1/ork1_machine.h"
 
 // Apart from the rest, which the capture thread uses and the collector must not scan.
 struct Microphone::Held : GCRootRegion {
-    using GCRootRegion::GCRootRegion;
-    Member<Ork1Object> object;
-    MicrophoneListener* listener = nullptr;
+    explicit Held(Player& player) : GCRootRegion(player.gc), context(player.rights.asker) {}
+    const Member<SecurityContext> context;
+    DeviceListener* listener = nullptr;
 };
 
-Microphone::Microphone(Player& player, Ork1Object& object, MicrophoneDevice& device, bool createdAsDefault)
-    : createdAsDefault(createdAsDefault), player_(player), device_(&device), held_(new Held(player.gc)) {
-    held_->object = &object;
+Microphone::Microphone(Player& player, MicrophoneDevice& device, ScriptMachine machine, bool createdAsDefault)
+    : machine(machine),
+      createdAsDefault(createdAsDefault),
+      player_(player),
+      device_(&device),
+      held_(new Held(player)) {
+    if (machine == ScriptMachine::kSecond) transform_.emplace();
     device.addClient(*this);
 }
 
@@ -37,17 +40,16 @@ void Microphone::use(MicrophoneDevice& device) {
     device.updateCaptureThread();
 }
 
-Ork1Object& Microphone::object() const {
-    return *held_->object;
+SecurityContext& Microphone::context() const {
+    return *held_->context;
 }
 
-MicrophoneListener* Microphone::listener() const {
+DeviceListener* Microphone::listener() const {
     return held_->listener;
 }
 
-void Microphone::setListener(MicrophoneListener* listener) {
+void Microphone::setListener(DeviceListener* listener) {
     held_->listener = listener;
-    setTransform({});
 }
 
 void Microphone::setTransform(const SoundTransformRecord& transform) {
@@ -88,7 +90,7 @@ void Microphone::removeStream(const std::shared_ptr<StreamPublisher>& stream) {
 }
 
 bool Microphone::isMuted(bool mayAsk) const {
-    return checkDevicePrivacy(player_, object().securityContext, mayAsk);
+    return checkDevicePrivacy(player_, held_->context, mayAsk);
 }
 
 // The user is asked only when there is somebody to record for.
@@ -126,59 +128,44 @@ void Microphone::dispatchActivity() {
     if (!activityChanged || isMuted()) return;
     activityChanged = false;
     if (listener()) listener()->activityChanged(!device().isSilent());
-    player_.ork1->callHandler(&object(), "onActivity", {Ork1Atom::boolean(!device().isSilent())});
 }
 
 void Microphone::dispatchPrivacy() {
-    const bool muted = isMuted();
-    if (listener()) return listener()->privacyChanged(muted);
-    Ork1Machine& machine = *player_.ork1;
-    const CalleeRights rights(player_, object().securityContext);
-    Ork1Object* const info = machine.newPlainObject();
-    if (!info) return;
-    info->setStringMemberByName("code", muted ? "Microphone.Muted" : "Microphone.Unmuted");
-    info->setStringMemberByName("level", "status");
-    machine.callHandler(&object(), "onStatus", {Ork1Atom::rawObject(info)});
+    if (listener()) listener()->privacyChanged(isMuted());
 }
 
 const std::vector<std::string>& MicrophoneList::names() {
-    if (!names_) names_ = host::audioInputs();
-    return *names_;
+    return names_.update(host::audioInputs);
 }
 
 // The one that the user has chosen; else the first, which is the system's.
 int MicrophoneList::defaultIndex() {
-    const auto chosen = std::ranges::find(names(), microphoneSettings(player_).device);
-    return chosen == names().end() ? 0 : int(chosen - names().begin());
+    const std::vector<std::string>& names = this->names();
+    const auto chosen = std::ranges::find(names, microphoneSettings(player_).device);
+    return chosen == names.end() ? 0 : int(chosen - names.begin());
 }
 
-Microphone* MicrophoneList::get(int index) {
+Microphone* MicrophoneList::get(int index, ScriptMachine machine) {
     assert(script_thread::isCurrent());
     const bool isDefault = index == kDefault;
-    if (isDefault) index = defaultIndex();
+    if (isDefault) {
+        const auto known = std::ranges::find_if(microphones_, &Microphone::createdAsDefault);
+        index = known == microphones_.end() ? defaultIndex() : (*known)->device().place.index;
+    }
+    if (size_t(index) >= names().size()) return nullptr;
+    const DevicePlace place = names_.at(index);
     const QuietCheck quiet(player_);
     SecurityContext* const caller = player_.rights.asker;
     for (const auto& each : microphones_) {
-        if (each->device().index != index || each->createdAsDefault != isDefault) continue;
-        if (!caller || caller->sharesWith(*each->object().securityContext)) return each.get();
+        const bool isSame =
+            each->device().place == place && each->createdAsDefault == isDefault && each->machine == machine;
+        if (isSame && (!caller || caller->sharesWith(each->context()))) return each.get();
     }
-    Ork1Machine& machine = *player_.ork1;
-    Ork1Object* const object = size_t(index) < names().size() ? machine.newObject() : nullptr;
-    if (!object) return nullptr;
-    object->kind = kMicrophoneObject;
-    machine.setPrototypeFromClass(object, machine.makeName("Microphone"));
     MicrophoneRegistry& registry = MicrophoneRegistry::of(*player_.globals);
-    const bool isNew = !registry.hasDevice(index);
-    microphones_.emplace_back(new Microphone(player_, *object, registry.getDevice(index), isDefault));
+    const bool isNew = !registry.hasDevice(place);
+    microphones_.emplace_back(new Microphone(player_, registry.getDevice(place), machine, isDefault));
     if (isNew) settingsChanged();
     return microphones_.back().get();
-}
-
-Microphone* MicrophoneList::findByObject(const Ork1Object* object) const {
-    for (const auto& each : microphones_) {
-        if (&each->object() == object) return each.get();
-    }
-    return nullptr;
 }
 
 void MicrophoneList::attachStream(const std::shared_ptr<StreamPublisher>& stream, Microphone* microphone) {
@@ -207,7 +194,8 @@ void MicrophoneList::settingsChanged() {
 }
 
 void MicrophoneList::defaultDeviceChanged() {
-    MicrophoneDevice& device = MicrophoneRegistry::of(*player_.globals).getDevice(defaultIndex());
+    if (names().empty()) return;
+    MicrophoneDevice& device = MicrophoneRegistry::of(*player_.globals).getDevice(names_.at(defaultIndex()));
     for (const auto& each : microphones_) {
         if (each->createdAsDefault) each->use(device);
     }

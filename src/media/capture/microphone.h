@@ -7,22 +7,13 @@
 #include <vector>
 
 #include "foundation/back_pointer_list.h"
+#include "media/capture/device_listener.h"
 #include "media/capture/microphone_device.h"
 #include "media/capture/stream_audio.h"
 #include "net/rtmp/stream_publisher.h"
 
-class Ork1Object;
 class Player;
-
-// The second machine's object of a microphone; collected.
-class MicrophoneListener {
-  public:
-    virtual void activityChanged(bool activating) = 0;
-    virtual void privacyChanged(bool isMuted) = 0;
-
-  protected:
-    ~MicrophoneListener() = default;
-};
+class SecurityContext;
 
 // A device as one movie has it: with a script object, and with the clips that listen to it. Nothing is
 // recorded for it, and nothing reaches these or the streams that publish it, unless the user allows that
@@ -31,7 +22,8 @@ class MicrophoneListener {
 // Script thread only, but for what the device calls.
 class Microphone final : public LiveAudioSource, private MicrophoneClient {
   public:
-    Microphone(Player& player, Ork1Object& object, MicrophoneDevice& device, bool createdAsDefault);
+    // For the running code.
+    Microphone(Player& player, MicrophoneDevice& device, ScriptMachine machine, bool createdAsDefault);
     ~Microphone();
 
     void addMonitor(StreamAudio& monitor, LiveAudioSource** slot, bool fromVersion8) override;
@@ -40,20 +32,21 @@ class Microphone final : public LiveAudioSource, private MicrophoneClient {
     void addStream(std::shared_ptr<StreamPublisher> stream);
     void removeStream(const std::shared_ptr<StreamPublisher>& stream);
 
-    Ork1Object& object() const;
     bool isMuted(bool mayAsk = false) const;
     void recheckPrivacy();
-    void dispatchActivity();  // "onActivity", when silence has begun or ended
-    void dispatchPrivacy();   // "onStatus": whether it is muted
+    void dispatchActivity();  // when silence has begun or ended
+    void dispatchPrivacy();   // whether it is muted
 
-    // With a listener it is heard through a transform of its own, not through that of the clips.
-    MicrophoneListener* listener() const;
-    void setListener(MicrophoneListener* listener);
+    SecurityContext& context() const;
+    DeviceListener* listener() const;
+    void setListener(DeviceListener* listener);
+    // The second machine hears it through a transform of its own, not through that of the clips.
     SoundTransformRecord transform() const { return transform_.value_or(SoundTransformRecord()); }
     void setTransform(const SoundTransformRecord& transform);
 
     MicrophoneDevice& device() const { return *device_; }
     void use(MicrophoneDevice& device);  // from now on
+    const ScriptMachine machine;
     const bool createdAsDefault;
 
   private:
@@ -80,10 +73,10 @@ class MicrophoneList {
 
     explicit MicrophoneList(Player& player) : player_(player) {}
 
-    const std::vector<std::string>& names();  // of the devices, as they were when first asked for
-    // For the running movie: the one it got before, or a new one. Null: there is no such device.
-    Microphone* get(int index);
-    Microphone* findByObject(const Ork1Object* object) const;
+    const std::vector<std::string>& names();  // of the devices, by number; later calls may add to them
+    // For the running code: the one it got before, or a new one without a listener. Null: there is no such
+    // device.
+    Microphone* get(int index, ScriptMachine machine);
     void serviceAll();  // once a frame
     // The user has allowed or forbidden them, or changed their settings.
     void privacyChanged();
@@ -96,6 +89,6 @@ class MicrophoneList {
     int defaultIndex();
 
     Player& player_;
-    std::optional<std::vector<std::string>> names_;
+    DeviceNames names_;
     std::vector<std::unique_ptr<Microphone>> microphones_;
 };

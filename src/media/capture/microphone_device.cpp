@@ -9,7 +9,6 @@
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
-#include "media/capture/device_place.h"
 #include "media/capture/sound_input.h"
 #include "media/capture/voice_encoder.h"
 #include "media/sound/decoder.h"
@@ -31,7 +30,7 @@ static SoundFormat nellymoserFormat(int kHz) {
 // One run of the capture thread.
 class MicrophoneDevice::Capture {
   public:
-    explicit Capture(MicrophoneDevice& device) : device_(device), place_(device.index, host::audioInputs()) {}
+    explicit Capture(MicrophoneDevice& device) : device_(device) {}
 
     // One that was unplugged, or that another program has, may be there again later.
     void run() {
@@ -65,7 +64,7 @@ class MicrophoneDevice::Capture {
     // In the format that is asked for, else in the last one that worked.
     bool open() {
         Settings settings = device_.settings();
-        const int place = place_.in(host::audioInputs());
+        const int place = device_.place.in(host::audioInputs());
         input_.emplace(place, settings.format.rate());
         if (!input_->isOpen()) {
             settings.format = format_;
@@ -138,7 +137,6 @@ class MicrophoneDevice::Capture {
     }
 
     MicrophoneDevice& device_;
-    const DevicePlace place_;
     SoundFormat format_ = nellymoserFormat(11);
     std::optional<SoundInput> input_;
     std::unique_ptr<VoiceEncoder> encoder_;
@@ -241,8 +239,8 @@ MicrophoneRegistry& MicrophoneRegistry::of(PlayerGlobals& globals) {
     return *globals.microphones;
 }
 
-MicrophoneDevice& MicrophoneRegistry::getDevice(int index) {
-    return devices_.try_emplace(index, *this, index).first->second;
+MicrophoneDevice& MicrophoneRegistry::getDevice(const DevicePlace& place) {
+    return devices_.try_emplace(place, *this, place).first->second;
 }
 
 bool MicrophoneRegistry::isSoundPlaying() const {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "foundation/platform_thread.h"
+#include "media/capture/device_place.h"
 #include "media/sound/sound_format.h"
 #include "net/rtmp/media_message.h"
 
@@ -45,7 +46,8 @@ class MicrophoneDevice {
         int32_t silenceTimeout = 2000;
     };
 
-    MicrophoneDevice(MicrophoneRegistry& registry, int index) : index(index), registry_(registry) {}
+    MicrophoneDevice(MicrophoneRegistry& registry, const DevicePlace& place)
+        : place(place), registry_(registry) {}
 
     Settings settings() const;
     void setRate(int kHz);            // the next one up that there is; Speex has only 16
@@ -64,7 +66,7 @@ class MicrophoneDevice {
     void removeClient(MicrophoneClient& client);
     void updateCaptureThread();  // after a client's hasConsumers() has changed
 
-    const int index;
+    const DevicePlace place;
 
   private:
     class Capture;
@@ -88,13 +90,13 @@ class MicrophoneRegistry {
 
     explicit MicrophoneRegistry(const SoundMixer& mixer) : mixer_(mixer) {}
 
-    MicrophoneDevice& getDevice(int index);
-    bool hasDevice(int index) const { return devices_.contains(index); }  // somebody has asked for it
-    bool isSoundPlaying() const;                                          // any thread
+    MicrophoneDevice& getDevice(const DevicePlace& place);
+    bool hasDevice(const DevicePlace& place) const { return devices_.contains(place); }
+    bool isSoundPlaying() const;  // any thread
 
     std::atomic<int> playingStreams = 0;  // live ones
 
   private:
     const SoundMixer& mixer_;
-    std::map<int, MicrophoneDevice> devices_;
+    std::map<DevicePlace, MicrophoneDevice> devices_;
 };

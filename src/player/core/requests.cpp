@@ -16,6 +16,7 @@
 #include "platform/host/http_news.h"
 #include "player/calls/load.h"
 #include "player/calls/ork1.h"
+#include "player/calls/storage.h"
 #include "player/core/devices.h"
 #include "player/core/lifetime.h"
 #include "player/core/messages.h"
@@ -181,6 +182,14 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
         if (const char* const name = matchPrefixNoCase(url, kCommand)) {
             if (!mayCommand(*this, context, name))
                 return reportSandboxViolation(url, context->urlRecord().text.text(), Message::kNone);
+            // The screen is not filled while the player asks the user something. The last wish waits for it.
+            if (equalsNoCase(name, "fullscreen") && !isFullScreen() && storage_calls::isPanelShown(*this)) {
+                const auto isNewer = [url, context](const UrlRequest* each) {
+                    return each->asker == context && equalsNoCase(each->url.text(), url);
+                };
+                if (std::ranges::none_of(requests_, isNewer)) submitRequest(request.release());
+                return;
+            }
             const UserAction latest = std::exchange(devices.userAction, request->userAction);
             devices.userAction.heard = Moment::now();  // it counts as it did then
             handleFSCommand(url, request->target.text());

@@ -228,6 +228,47 @@ TEST_F(CameraTest, goesOnWhenItIsPluggedInAgain) {
     EXPECT_EQ(quartersOn(stage), "0123");
 }
 
+// One that comes later gets the next number, wherever the system has it; those in use keep theirs.
+TEST_F(CameraTest, findsWhatIsPluggedInLater) {
+    for (const bool isSecondMachine : {false, true}) {
+        host::setCameras({});
+        const std::string look = isSecondMachine ? R"(#movie 10 550x400 50 od3
+            var screen:Video = new Video(64, 48);
+            addChild(screen);
+            setInterval(function() { look(); }, 100);
+)"
+                                                 : R"(#movie 8 550x400 50
+#tag 60 $video 00 00 40 00 30 00 00 00
+#place video screen 2
+            stop();
+            setInterval(function() { look(); }, 100);
+)";
+        Stage stage(look + R"(
+            var cam = null, seen = "";
+            function look() {
+                if (!cam && (cam = Camera.get())) screen.attachVideo(cam);
+                var now = Camera.names + (cam ? ":" + cam.index + cam.name : "");
+                if (now != seen) trace(seen = now);
+            }
+)");
+        stage.play(300);
+        host::setCameras({"Desk"});
+        stage.play(1200);
+        settingsOf(stage).decideDevices(true);
+        stage.play(200);
+        host::setCameras({"Door", "Desk"});
+        stage.play(1200);
+        host::setCameras({"Door"});
+        stage.play(1200);
+        EXPECT_EQ(stage.trace(), "Desk:0Desk Desk,Door:0Desk ") << isSecondMachine;
+        host::setCameras({"Door", "Desk"});
+        stage.play(1200);
+        showQuarters();
+        stage.play(100);
+        EXPECT_EQ(quartersOn(stage), "0123") << isSecondMachine;
+    }
+}
+
 // What the user chooses in the settings panel takes the place of the default device, with its settings.
 TEST_F(CameraTest, followsTheUsersChoice) {
     Stage stage(movie("cam.setMode(320, 240, 10); function name() { trace([cam.name, cam.width]); }"));

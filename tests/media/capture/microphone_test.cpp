@@ -215,4 +215,23 @@ TEST_F(MicrophoneTest, AnotherSourceTakesItsPlace) {
     EXPECT_EQ(std::ranges::count(stage.play(50), 2560), 441);
 }
 
+TEST_F(MicrophoneTest, BothMachinesHearOfIt) {
+    const odc::Bytes guest = odc::buildMovie(R"(#movie 8 100x100 50
+        var m = Microphone.get();
+        m.onStatus = function(info) { trace("first " + info.code); };
+        createEmptyMovieClip("c", 1).attachAudio(m); new Sound(c).setVolume(50); trace("guest");)")
+                                 .bytes;
+    Stage stage(R"(#movie 10 100x100 50 od3
+        var loader:Loader = new Loader(); addChild(loader);
+        loader.load(new URLRequest("guest.zmv"));
+        var m:Microphone = Microphone.get();
+        m.addEventListener("status", function(e:StatusEvent):void { trace("second " + e.code); });)",
+                {{"guest.zmv", guest}});
+    for (int i = 0; i < 50; ++i) stage.play(20);
+    stage.trace();
+    settingsOf(stage).decideDevices(true);
+    EXPECT_EQ(stage.trace(), "second Microphone.Unmuted first Microphone.Unmuted ");
+    EXPECT_NEAR(peak(speak(stage, tone(8000, 0.03), 8000)), 5000, 500);
+}
+
 }  // namespace

@@ -398,6 +398,21 @@ TEST_F(Storage, HandlersOfAnswersHaveOnlyTheRightsOfTheirMovie) {
     }
 }
 
+TEST_F(Storage, AMovieFillsTheScreenOnceTheUserHasAnswered) {
+    for (const char* last : {"true", "false"}) {
+        Stage stage(kBig +
+                    "var wish = 'true'; onEnterFrame = function() { fscommand('fullscreen', wish); };" +
+                    "function decide() { wish = '" + last + "'; }");
+        stage.play(kTimeToSee);
+        stage.player->ork1->callHandler(stage.player->rootMovie->scriptObject, "decide");
+        stage.play(100);
+        EXPECT_FALSE(stage.player->isFullScreen());
+        click(stage, kDeny);
+        stage.play(100);
+        EXPECT_EQ(stage.player->isFullScreen(), last == std::string("true"));
+    }
+}
+
 TEST_F(Storage, WhatAKilledPlayerHasLeftCountsForNothingAndGoes) {
     { Stage(kSave + "so.data.a = 1;"); }
     const fs::path left = savedFile("x").parent_path() / "folder" / "y.sol.AbCdEf";

@@ -44,41 +44,6 @@ CameraList& listOf(Ork1NativeCall& call) {
     return MediaState::of(call.player).cameras;
 }
 
-class Ork1Camera final : public GCFinalizable, public CameraListener {
-  public:
-    Ork1Camera(Ork1Object& object, Camera& camera) : camera(camera) { object_ = &object; }
-
-    Ork1Object& object() const { return *object_; }
-
-    bool hearsActivity() override {
-        Ork1Atom handler;
-        return machine().getMemberByName(object_, "onActivity", &handler) && !handler.isUndefined();
-    }
-    void activityChanged(bool activating) override {
-        machine().callHandler(object_, "onActivity", {Ork1Atom::boolean(activating)});
-    }
-    void privacyChanged(bool isMuted) override {
-        const CalleeRights rights(machine().player, object_->securityContext);
-        Ork1Object* const info = machine().newPlainObject();
-        if (!info) return;
-        info->setStringMemberByName("code", isMuted ? "Camera.Muted" : "Camera.Unmuted");
-        info->setStringMemberByName("level", "status");
-        machine().callHandler(object_, "onStatus", {Ork1Atom::rawObject(info)});
-    }
-
-    Camera& camera;  // goes with the player's movie, as all scripts do
-
-  private:
-    Ork1Machine& machine() const { return *object_->player().ork1; }
-
-    Member<Ork1Object> object_;
-};
-
-Ork1Camera* listenerOf(Ork1Atom value) {
-    const bool isOne = value.isObject() && value.object()->kind == kCameraObject;
-    return isOne ? dynamic_cast<Ork1Camera*>(value.object()->behind().nativeObject.get()) : nullptr;
-}
-
 void set(Ork1NativeCall& call) {
     Camera* const camera = cameraOf(call.thisValue);
     constexpr uint32_t kNeeded[] = {3, 2, 1, 1, 1, 0};
@@ -144,9 +109,9 @@ Ork1Atom propertyOf(Ork1NativeCall& call, const Camera& camera) {
         case kCurrentFps:
             return machine.number(camera.currentFps());
         case kName:
-            return deviceName(call, size_t(device.index));
+            return machine.text(device.place.name.c_str(), 6);
         case kIndex:
-            return machine.text(std::to_string(device.index).c_str());
+            return machine.text(std::to_string(device.place.index).c_str());
     }
     return Ork1Atom::undefined();
 }
@@ -155,27 +120,19 @@ void getProperty(Ork1NativeCall& call) {
     if (const Camera* camera = cameraOf(call.thisValue)) call.result = propertyOf(call, *camera);
 }
 
-// The script object of a camera that has none yet.
-void makeObject(Ork1NativeCall& call, Camera& camera) {
-    Ork1Machine& machine = call.machine();
-    Ork1Object* const object = machine.newObject();
-    if (!object) return;
-    machine.setPrototypeFromClass(object, machine.makeName("Camera"));
-    auto* const listener = gcNew<Ork1Camera>(call.player.gc, 0, *object, camera);
-    object->ensureExtension().nativeObject = listener;
-    object->kind = kCameraObject;
-    camera.listener = listener;
-    addDeviceProperties(*object, kCameraClass, kNativeModes, kPropertyNames);
-}
-
 void get(Ork1NativeCall& call) {
     std::optional<std::string> device;
     if (!call.argument(0).isUndefined()) device = bytesOf(call.machine(), call.arguments[0]);
     Camera* const camera = listOf(call).get(device, ScriptMachine::kFirst);
-    if (camera && !camera->listener) makeObject(call, *camera);
-    call.result = camera && camera->listener
-                      ? Ork1Atom::rawObject(&static_cast<Ork1Camera*>(camera->listener)->object())
-                      : Ork1Atom::null();
+    if (!camera) return void(call.result = Ork1Atom::null());
+    if (!camera->listener) {
+        Ork1Object* const object = call.machine().newObject();
+        if (!object) return void(call.result = Ork1Atom::null());
+        camera->listener =
+            gcNew<Ork1Device<Camera>>(call.player.gc, 0, *object, kCameraObject, "Camera", *camera);
+        addDeviceProperties(*object, kCameraClass, kNativeModes, kPropertyNames);
+    }
+    call.result = Ork1Atom::rawObject(&static_cast<Ork1DeviceListener*>(camera->listener)->object());
 }
 
 void getNames(Ork1NativeCall& call) {
@@ -194,8 +151,7 @@ constexpr auto kMethods = [] {
 }  // namespace
 
 Camera* cameraOf(Ork1Atom value) {
-    const Ork1Camera* const listener = listenerOf(value);
-    return listener ? &listener->camera : nullptr;
+    return Ork1Device<Camera>::of(value);
 }
 
 const Ork1NativeClass cameraClass{kCameraClass, kMethods};

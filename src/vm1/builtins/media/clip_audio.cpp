@@ -2,16 +2,16 @@
 #include "media/sound/mixer/media_state.h"
 #include "media/sound/mixer/timeline_sound.h"
 #include "player/core/player.h"
-#include "vm1/builtins/native_call.h"
+#include "vm1/builtins/media/devices.h"
 #include "vm1/builtins/net/streams.h"
 #include "vm1/ork1_machine.h"
 
 // MovieClip: live sound that plays in a clip.
 namespace {
 
-LiveAudioSource* sourceOf(Ork1NativeCall& call, Ork1Atom value) {
+LiveAudioSource* sourceOf(Ork1Atom value) {
     if (NetStream* stream = netStreamOf(value)) return stream;
-    return call.player.media ? call.player.media->microphones.findByObject(call.openObject(value)) : nullptr;
+    return Ork1Device<Microphone>::of(value);
 }
 
 // An object that is no source changes nothing; anything that is no object detaches.
@@ -19,7 +19,7 @@ void attachAudio(Ork1NativeCall& call) {
     const DisplayObject* const clip = call.argumentCount ? call.thisClip() : nullptr;
     if (!clip) return;
     const Ork1Atom value = call.arguments[0].plain();
-    LiveAudioSource* const source = value.isObject() ? sourceOf(call, value) : nullptr;
+    LiveAudioSource* const source = value.isObject() ? sourceOf(value) : nullptr;
     if (value.isObject() && !source) return;
     TimelineSound::of(*clip->timeline).attachAudio(source, call.machine().version() > 7);
 }

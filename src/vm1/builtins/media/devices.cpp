@@ -6,6 +6,35 @@
 #include "security/scoped_context.h"
 #include "vm1/ork1_machine.h"
 
+Ork1DeviceListener::Ork1DeviceListener(Ork1Object& object, Ork1Kind kind, const char* className)
+    : className_(className) {
+    Ork1Machine& machine = *object.player().ork1;
+    machine.setPrototypeFromClass(&object, machine.makeName(className));
+    object.ensureExtension().nativeObject = this;
+    object.kind = kind;
+    object_ = &object;
+}
+
+bool Ork1DeviceListener::hearsActivity() {
+    Ork1Atom handler;
+    return object_->player().ork1->getMemberByName(object_, "onActivity", &handler) && !handler.isUndefined();
+}
+
+void Ork1DeviceListener::activityChanged(bool activating) {
+    object_->player().ork1->callHandler(object_, "onActivity", {Ork1Atom::boolean(activating)});
+}
+
+void Ork1DeviceListener::privacyChanged(bool isMuted) {
+    Ork1Machine& machine = *object_->player().ork1;
+    const CalleeRights rights(machine.player, object_->securityContext);
+    Ork1Object* const info = machine.newPlainObject();
+    if (!info) return;
+    info->setStringMemberByName("code",
+                                (std::string(className_) + (isMuted ? ".Muted" : ".Unmuted")).c_str());
+    info->setStringMemberByName("level", "status");
+    machine.callHandler(object_, "onStatus", {Ork1Atom::rawObject(info)});
+}
+
 double numberArgument(Ork1NativeCall& call, uint32_t i) {
     const double value = call.machine().toNumber(call.argument(i));
     return std::isfinite(value) ? value : 0;

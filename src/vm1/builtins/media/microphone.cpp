@@ -44,7 +44,7 @@ MicrophoneList& listOf(Ork1NativeCall& call) {
 }
 
 void set(Ork1NativeCall& call) {
-    Microphone* const microphone = listOf(call).findByObject(call.openThis());
+    Microphone* const microphone = Ork1Device<Microphone>::of(call.thisValue);
     if (!microphone || !call.argumentCount) return;
     MicrophoneDevice& device = microphone->device();
     switch (call.method) {
@@ -70,8 +70,9 @@ void set(Ork1NativeCall& call) {
     }
 }
 
+constexpr size_t kLongest = 254;
+
 Ork1Atom deviceName(Ork1NativeCall& call, size_t index) {
-    constexpr size_t kLongest = 254;
     return call.machine().text(listOf(call).names()[index].substr(0, kLongest).c_str(), 6);
 }
 
@@ -81,11 +82,11 @@ Ork1Atom propertyOf(Ork1NativeCall& call, const Microphone& microphone) {
     const MicrophoneDevice::Settings settings = device.settings();
     switch (Property(call.method)) {
         case kIndex:
-            return machine.integer(device.index);
+            return machine.integer(device.place.index);
         case kActivityLevel:
             return machine.integer(microphone.isMuted() ? -1 : device.activityLevel());
         case kName:
-            return deviceName(call, size_t(device.index));
+            return machine.text(device.place.name.substr(0, kLongest).c_str(), 6);
         case kSilenceLevel:
             return machine.number(settings.silenceLevel);
         case kSilenceTimeout:
@@ -109,20 +110,25 @@ Ork1Atom propertyOf(Ork1NativeCall& call, const Microphone& microphone) {
 }
 
 void getProperty(Ork1NativeCall& call) {
-    if (const Microphone* microphone = listOf(call).findByObject(call.openThis())) {
+    if (const Microphone* microphone = Ork1Device<Microphone>::of(call.thisValue)) {
         call.result = propertyOf(call, *microphone);
     }
 }
 
 void get(Ork1NativeCall& call) {
     const int index = call.argument(0).isUndefined() ? MicrophoneList::kDefault : integerArgument(call, 0);
-    const Microphone* const microphone = listOf(call).get(index);
-    call.result = microphone ? Ork1Atom::rawObject(&microphone->object()) : Ork1Atom::null();
-    if (!microphone) return;
-    const size_t count =
-        getMovieVersion(call.player.rootMovie) >= 10 ? std::size(kPropertyNames) : kCodec - kIndex;
-    addDeviceProperties(microphone->object(), kMicrophoneClass, kIndex,
-                        std::span(kPropertyNames).first(count));
+    Microphone* const microphone = listOf(call).get(index, ScriptMachine::kFirst);
+    if (!microphone) return void(call.result = Ork1Atom::null());
+    if (!microphone->listener()) {
+        Ork1Object* const object = call.machine().newObject();
+        if (!object) return void(call.result = Ork1Atom::null());
+        microphone->setListener(gcNew<Ork1Device<Microphone>>(call.player.gc, 0, *object, kMicrophoneObject,
+                                                              "Microphone", *microphone));
+        const size_t count =
+            getMovieVersion(call.player.rootMovie) >= 10 ? std::size(kPropertyNames) : kCodec - kIndex;
+        addDeviceProperties(*object, kMicrophoneClass, kIndex, std::span(kPropertyNames).first(count));
+    }
+    call.result = Ork1Atom::rawObject(&static_cast<Ork1DeviceListener*>(microphone->listener())->object());
 }
 
 void getNames(Ork1NativeCall& call) {

@@ -90,7 +90,7 @@ void send(Ork1NativeCall& call, NetStream& stream) {
 void attachAudio(Ork1NativeCall& call, NetStream& stream) {
     const Ork1Atom value = call.argument(0).plain();
     MicrophoneList& microphones = MediaState::of(call.player).microphones;
-    Microphone* const microphone = microphones.findByObject(call.openObject(value));
+    Microphone* const microphone = Ork1Device<Microphone>::of(value);
     if (microphone || !value.isObject()) microphones.attachStream(stream.publisher, microphone);
 }
 
