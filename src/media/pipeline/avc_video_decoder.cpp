@@ -57,6 +57,7 @@ bool AvcVideoDecoder::decodeMessage(const MediaMessage& message) {
     } else if (packet == Mpeg4Packet::kFrame && (isPrimed_ || prime())) {
         ++framesSincePicture_;
         keptBack_.push_back(message.timestamp + compositionOffset);
+        if (std::exchange(isAtStart_, false)) start_ = keptBack_.back();
         decodeUnits(in.readRest(), keptBack_.back());
     }
     return false;
@@ -82,6 +83,7 @@ bool AvcVideoDecoder::prime() {
     lengthSize_ = (record.readU8() & 3) + 1;
     lengthBytesRead_ = unitLeft_ = seenStatus_ = 0;
     framesSincePicture_ = 0;
+    isAtStart_ = true;
 
     copyPicturesBefore(INT64_MAX);
     decoder_.open();
@@ -165,6 +167,8 @@ void AvcVideoDecoder::collect() {
     picture.number = ++picturesDecoded_;
     std::memcpy(&picture.timestamp, tag.data(), sizeof picture.timestamp);
     std::erase_if(keptBack_, [&](int32_t time) { return time - picture.timestamp <= 0; });
+    if (start_ && picture.timestamp - *start_ < 0) return;
+    if (start_ != picture.timestamp) start_.reset();
     CodecHandle& view = picture.view;
     view.factors = yuvFactors(matrixOf(format->matrixCoefficients), format->fullRange);
     view.width = int32_t(std::min(format->width, kWidestPicture));

@@ -54,6 +54,11 @@ class AvcVideoDecoder final : public YuvVideoDecoder {
     uint32_t lengthSize_ = 4, lengthBytesRead_ = 0;
     uint32_t unitLeft_ = 0;  // bytes; until the length is whole, what has been read of it
 
+    // Behind the first picture may come some that are shown before it. They build on others that the decoder
+    // has not seen, and are dropped.
+    bool isAtStart_ = true;
+    std::optional<int32_t> start_;  // timestamp of the first one, until a later one has come out
+
     size_t framesSincePicture_ = 0;
     std::optional<size_t> startupDelay_;  // the most that have gone in for one picture to come out
 

@@ -365,6 +365,8 @@ TEST(Mp4, seeksToKeyFramesAndRepeatsWhatStillHolds) {
         const char* then;
     } cases[] = {
         {keyed.bytes(), 0, "meta v0:14C061 "},
+        {keyed.bytes(), 38, "meta v0:14C061 "},
+        {keyed.bytes(), 39, "v40:14C062 v80:24C063 "},  // it may be at 39.5
         {keyed.bytes(), 80, "v40:14C062 v80:24C063 "},
         {Track{{kMp3}}.bytes() + keyed.bytes(), 40, "a40:2F62 v40:14C062 "},
         {Track{{kVp6}}.bytes(), 80, "v80:24C063 "},
