@@ -38,16 +38,21 @@ static void forSharedColumns(std::span<const EdgeCrossing> crossings, Visit visi
     }
 }
 
+inline bool FillSamples::isInPixel(int32_t column) const {
+    return column % kScale != 0 && column > left_ && column < right_;
+}
+
+static void markPixel(int32_t column, std::vector<uint64_t>* pixels) {
+    (*pixels)[column >> 6] |= uint64_t{1} << (column & 63 & -FillSamples::kScale);
+}
+
 void FillSamples::markMeetings(std::vector<uint64_t>* pixels) {
     const std::span<const EdgeCrossing> crossings(crossings_.data(), count_);
-    auto mark = [&](int row, int32_t column) {
-        if (column % kScale != 0 && column > left_ && column < right_ && isMeeting(row, column))
-            (*pixels)[column >> 6] |= uint64_t{1} << (column & 63 & -kScale);
+    auto look = [&](int row, int32_t column) {
+        if (isInPixel(column) && isMeeting(row, column)) markPixel(column, pixels);
     };
-    if (count_ <= SpanKernels::kMostCrossings) {
-        forSharedColumns(crossings, mark);
-        return;
-    }
+    if (count_ <= SpanKernels::kMostCrossings) return forSharedColumns(crossings, look);
+    if (neededDigits() > kDigits) return void(meetings_ = pixels);
     auto forInside = [&](auto visit) {
         for (const EdgeCrossing& crossing : crossings) {
             for (int row = 0; row < kScale; ++row) {
@@ -59,7 +64,7 @@ void FillSamples::markMeetings(std::vector<uint64_t>* pixels) {
     };
     forInside([&](int row, int32_t column, uint64_t& crossed) {
         const uint64_t sample = uint64_t{1} << (column & 63);
-        if (crossed & sample) mark(row, column);
+        if (crossed & sample) look(row, column);
         crossed |= sample;
     });
     forInside([](int, int32_t, uint64_t& crossed) { crossed = 0; });
@@ -73,17 +78,15 @@ bool FillSamples::isMeeting(int row, int32_t column) {
     for (size_t i = count_; i-- > 0;) {
         const EdgeCrossing& crossing = crossings_[i];
         if (!(crossing.rows >> row & 1) || crossing.columns[row] > column) continue;
-        const int direction = crossing.falls ? -1 : 1;
         if (crossing.columns[row] < column) {
-            winding += direction;
+            winding += crossing.falls ? -1 : 1;
         } else {
-            turns_.push_back({int32_t(uint32_t(crossing.places[row]) & 0xFFFF), direction});
+            turns_.emplace_back(crossing, row);
         }
     }
-    std::stable_sort(turns_.begin(), turns_.end(),
-                     [](const Turn& a, const Turn& b) { return a.column < b.column; });
-    return winding == 0 ||
-           std::ranges::any_of(turns_, [&](const Turn& turn) { return (winding += turn.direction) == 0; });
+    if (winding == 0) return true;
+    std::stable_sort(turns_.begin(), turns_.end());
+    return std::ranges::any_of(turns_, [&](const Turn& turn) { return (winding += turn.direction) == 0; });
 }
 
 inline void FillSamples::toggle(const EdgeCrossing& crossing) {
@@ -110,10 +113,14 @@ inline void FillSamples::splitByWord(const EdgeCrossing& crossing, Change change
     }
 }
 
-// An outline that may lie over itself covers whatever it winds around. As many of its edges go up in a row as
-// go down, so half their number is the most that it can wind.
+// As many edges go up in a row as go down, so half their number is the most that an outline can wind.
+int FillSamples::neededDigits() const {
+    return crossings_.front().toggles ? 0 : std::bit_width(count_ / 2);
+}
+
+// An outline that may lie over itself covers whatever it winds around.
 void FillSamples::findWound(std::span<const EdgeCrossing> crossings) {
-    digits_ = crossings.front().toggles ? 0 : std::bit_width(crossings.size() / 2);
+    digits_ = neededDigits();
     if (digits_ > kDigits) {
         digits_ = 0;
         findBorders(crossings);
@@ -158,21 +165,28 @@ void FillSamples::addWindings(int word, Word* on) {
     }
 }
 
-// Of an outline with so many edges that it might wind more often than is counted.
+// Of an outline with so many edges that it might wind more often than is counted. In their order meetings are
+// seen at once: two edges in one column, of which one is a border.
 void FillSamples::findBorders(std::span<const EdgeCrossing> crossings) {
     for (int row = 0; row < kScale; ++row) {
         turns_.clear();
-        for (const EdgeCrossing& crossing : crossings) {
-            if (crossing.rows >> row & 1) turns_.push_back({crossing.columns[row], crossing.falls ? -1 : 1});
+        for (size_t i = crossings.size(); i-- > 0;) {
+            if (crossings[i].rows >> row & 1) turns_.emplace_back(crossings[i], row);
         }
-        std::sort(turns_.begin(), turns_.end(),
-                  [](const Turn& a, const Turn& b) { return a.column < b.column; });
-        int32_t sum = 0;
+        std::stable_sort(turns_.begin(), turns_.end());
+        int32_t sum = 0, last = left_;
+        bool wasBorder = false;
         for (const Turn& turn : turns_) {
+            const int32_t column = turn.column();
             const bool wasOff = sum == 0;
             sum += turn.direction;
-            if (!wasOff && sum != 0) continue;
-            toggle({{turn.column, turn.column, turn.column, turn.column}, {}, 0, 1u << row, 1});
+            const bool isBorder = wasOff || sum == 0;
+            if (isBorder) toggle({{column, column, column, column}, {}, 0, 1u << row, 1});
+            if (meetings_ && column == last && (isBorder || wasBorder) && isInPixel(column))
+                markPixel(column, meetings_);
+            last = column;
+            wasBorder = isBorder;
         }
     }
+    meetings_ = nullptr;
 }

@@ -34,7 +34,8 @@ class FillSamples {
     EdgeCrossing& addCrossing() { return crossings_[count_++]; }
 
     // Marks the pixels inside which that fill ends and begins again, or the other way round, in one place: no
-    // sample tells. A word of `pixels` has the bits of their first samples.
+    // sample tells. A word of `pixels` has the bits of their first samples. Where there are very many edges
+    // only the next take() marks them, so `pixels` must live until then.
     void markMeetings(std::vector<uint64_t>* pixels);
 
     // Calls take(begin, end, samples) for words that are covered alike, from left to right, and forgets them.
@@ -55,7 +56,14 @@ class FillSamples {
   private:
     static constexpr int kMany = -1;  // as the kernel says it
     struct Turn {
-        int32_t column, direction;
+        Turn(const EdgeCrossing& crossing, int row)
+            : x(int64_t{crossing.columns[row]} << 16 | (crossing.places[row] & 0xFFFF)),
+              direction(crossing.falls ? -1 : 1) {}
+        int32_t column() const { return int32_t(x >> 16); }
+        bool operator<(const Turn& other) const { return x < other.x; }
+
+        int64_t x;  // 16.16
+        int32_t direction;
     };
     // How often an outline winds around each sample, in binary digits, of which each stands in a word.
     static constexpr int kDigits = 4;
@@ -63,7 +71,9 @@ class FillSamples {
         __m128i digits[kDigits][2];
     };
 
+    bool isInPixel(int32_t column) const;
     bool isMeeting(int row, int32_t column);
+    int neededDigits() const;
     void toggle(const EdgeCrossing& crossing);
     template <class Change>
     void splitByWord(const EdgeCrossing& crossing, Change change);
@@ -94,6 +104,8 @@ class FillSamples {
 
     // If it winds
     std::vector<Turn> turns_;
+    // Where findBorders() is to mark them, if at all.
+    std::vector<uint64_t>* meetings_ = nullptr;
     std::vector<Winding> windings_;  // the changes
     int digits_ = 0;                 // that are used; 0: changes_ tells all
     Winding atLeft_{};               // of a word, while the changes are added up
