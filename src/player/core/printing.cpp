@@ -80,7 +80,7 @@ const Rect* frameOf(const DisplayObject& object) {
 }
 
 // Of the children, or of one of them: see openPartOf().
-Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* space,
+Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* space, const Rect& view,
                    const DisplayObject* only = nullptr);
 
 // As it is drawn: a layer of lines only, or in space, covers nothing.
@@ -94,10 +94,22 @@ bool coversNext(DisplayObject& layer) {
     return hasOutlines;
 }
 
+// Narrows a view by the object's hard mask.
+void lookThroughMask(DisplayObject& object, DisplayObject* space, Rect* view) {
+    DisplayObject* const mask = object.ext->maskLink;
+    if (!mask || object.hasFlag(DisplayObject::kIsMask) || isMaskedSoftly(object)) return;
+    if (scrollFrameOf(*mask, ScrollFrames::kNow)) return;  // also what that hides lets through
+    if (hasUnmaskedBackground(object) && mask->isRenderedThroughCache()) return;
+    Rect open;
+    includeBounds(*mask, space, true, &open, ScrollFrames::kNow);
+    view->intersect(open, view);
+}
+
 // What hard masks let through of an object with all that is in it. `outer`: from its parent to `space`.
-// `frame`: what else it fills, or null.
-Rect openPartOf(DisplayObject& object, const Matrix& outer, DisplayObject* space,
+// `view`: what those around it let through. `frame`: what else it fills, or null.
+Rect openPartOf(DisplayObject& object, const Matrix& outer, DisplayObject* space, Rect view,
                 const Rect* frame = nullptr) {
+    lookThroughMask(object, space, &view);
     Rect part;
     if (object.has3DTransform()) {
         object.ext->bitmapCache->place->boundsAround(object, false, ScrollFrames::kNow, &part);
@@ -116,19 +128,13 @@ Rect openPartOf(DisplayObject& object, const Matrix& outer, DisplayObject* space
         Matrix toSpace = object.matrix, rest = outer;
         toSpace.concat(rest, &toSpace);
         toSpace.transformRect(part, &part);
-        if (!isBox) part.unionWith(openPartAmong(object, toSpace, space), &part);
+        if (!isBox) part.unionWith(openPartAmong(object, toSpace, space, view), &part);
     }
-    DisplayObject* const mask = object.ext->maskLink;
-    if (!mask || object.hasFlag(DisplayObject::kIsMask) || isMaskedSoftly(object)) return part;
-    if (scrollFrameOf(*mask, ScrollFrames::kNow)) return part;  // also what that hides lets through
-    if (hasUnmaskedBackground(object) && mask->isRenderedThroughCache()) return part;
-    Rect open;
-    includeBounds(*mask, space, true, &open, ScrollFrames::kNow);
-    part.intersect(open, &part);
+    part.intersect(view, &part);
     return part;
 }
 
-Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* space,
+Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* space, const Rect& view,
                    const DisplayObject* only) {
     Rect all, open;
     const DisplayObject* layer = nullptr;
@@ -136,9 +142,9 @@ Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* 
         if (layer && child->depth > layer->ext->clipDepth) layer = nullptr;
         const bool isWanted = !only || child == only;
         if (!isWanted && !child->ext->clipDepth) continue;
-        Rect part = openPartOf(*child, toSpace, space, child == only ? frameOf(*child) : nullptr);
-        if (layer) part.intersect(open, &part);
-        if (isWanted) all.unionWith(part, &all);
+        const Rect part = openPartOf(*child, toSpace, space, layer ? open : view,
+                                     child == only ? frameOf(*child) : nullptr);
+        if (child == only || (!only && child->hasFlag(DisplayObject::kVisible))) all.unionWith(part, &all);
         if (!child->ext->clipDepth || scrollFrameOf(*child, ScrollFrames::kNow) || !coversNext(*child))
             continue;
         layer = child;
@@ -172,8 +178,10 @@ Rect pageOf(DisplayObject& object) {
         place.transformRect(*frame, &whole);
     }
     if (object.has3DTransform()) return whole;
-    const Rect open = object.parent ? openPartAmong(*object.parent, toParent, object.parent, &object)
-                                    : openPartOf(object, toParent, nullptr, frame);
+    Rect all;
+    all.setHuge();
+    const Rect open = object.parent ? openPartAmong(*object.parent, toParent, object.parent, all, &object)
+                                    : openPartOf(object, toParent, nullptr, all, frame);
     if (open.isEmpty()) return whole;
     if (!frame || !open.contains(whole)) return open;
     return hasScrolled(*frame, whole, open) ? *frame : whole;

@@ -1396,6 +1396,8 @@ TEST_F(Print, ALoadedMovieFillsItsPageWhereverItStands) {
 #place blue - 2 160 80
 #place blue - 3 90 300
 #place blue - 4 500 40
+#place blue - 5 -150 0
+#place red - 6 -60 0
 )";
     const std::string od2 = R"(#movie 9 200x200 20
 #box hole 200 60 000000
@@ -1453,8 +1455,15 @@ function add(clip, x, y, width, height) {
          od2 + "function addAll() { s._x = 50; s._y = 30; m._x = 50; m._y = 70; s.setMask(m);\n"
                "add(s, 0, 40, 200, 60); }",
          odc::Language::kOd2},
+        {"below a mask that also shows what is parked before its stage",
+         od2 + "function addAll() { s._x = 100; s._y = 30; m._xscale = 200; m._y = 70; s.setMask(m);\n"
+               "add(s, 0, 40, 200, 60); }",
+         odc::Language::kOd2},
         {"scrolled below a mask, beyond its stage",
          od2 + "function addAll() { s._y = -280; s.setMask(m); add(s, 0, 280, 200, 60); }",
+         odc::Language::kOd2},
+        {"scrolled below a mask, to what lies before its stage",
+         od2 + "function addAll() { s._x = 150; m._xscale = 50; s.setMask(m); add(s, -150, 0, 100, 60); }",
          odc::Language::kOd2},
         {"scrolled by its page alone, beyond its stage",
          od2 + "function addAll() { s._y = -260; add(s, 0, 260, 200, 100); }", odc::Language::kOd2},
