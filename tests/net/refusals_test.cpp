@@ -14,13 +14,12 @@ class Refusals : public Od3Movies {
         serve("b/song.mp3", {"ID3\3\0\0\0\0\0\x0CTIT2\0\0\0\2\0\0\0A\xFF\xFB\x90\0", 26});
     }
 
-    // What the log has said since the line "now", each line once.
+    // What the log has said since the line "now".
     std::string refusals() const {
         std::string lines;
         std::istringstream all(trace.substr(std::min(trace.find("now\n"), trace.size())));
         for (std::string line; std::getline(all, line);) {
-            const bool isMeant = line.starts_with("[3 3] ") || line.starts_with("[3 7] ");
-            if (isMeant && lines.find(line) == lines.npos) lines += line + "\n";
+            if (line.starts_with("[3 3] ") || line.starts_with("[3 7] ")) lines += line + "\n";
         }
         return lines;
     }

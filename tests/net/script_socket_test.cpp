@@ -164,6 +164,25 @@ TEST_F(Sockets, AnAddressThatLeadsNowhereHoldsNobodyUp) {
     EXPECT_TRUE(socket.connect("two.test", peer.port));
 }
 
+// As where the first name server is dead.
+TEST_F(Sockets, ANameMayTakeSomeSeconds) {
+    leadName("slow.test", "127.0.0.1", 3500);
+    EXPECT_EQ(
+        run(first("s.onConnect = function(ok) { trace(ok); trace('end'); }; s.connect('slow.test', PORT);")),
+        "true\n");
+}
+
+TEST_F(Sockets, MuchArrivesWithinAFewFrames) {
+    EXPECT_EQ(run(first(R"(
+                  var text = "x", frames = 0;
+                  while (text.length < 65536) text += text;
+                  onEnterFrame = function() { ++frames; };
+                  s.onConnect = function() { frames = 0; this.send(text); };
+                  s.onData = function() { trace(frames < 15 ? "soon" : frames); trace("end"); };
+                  s.connect("127.0.0.1", PORT);)")),
+              "soon\n");
+}
+
 TEST_F(Sockets, HandlersCloseAndConnectAgain) {
     EXPECT_EQ(run(first(R"(
                   var round = 0;

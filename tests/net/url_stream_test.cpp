@@ -190,6 +190,15 @@ TEST_F(Loading, WhatIsSent) {
     EXPECT_TRUE(has(requestsFor("a/photo.JPG").at(0), "Cache-Control: no-transform"));
 }
 
+TEST_F(Loading, AMovieIsNamedAsItWasAskedFor) {
+    serve("a/my%20page.zmv", movie("ask('news'); next();"));
+    serve("a/news", "x=1");
+    for (const char* address : {"$a/my page.zmv", "$a/my%20page.zmv"}) {
+        playUrl(address);
+        EXPECT_TRUE(has(requestsFor("a/news").back(), withSites("Referer: $a/my%20page.zmv\r\n"))) << address;
+    }
+}
+
 // In the last frame of a movie.
 TEST_F(Loading, WhatWasSentArrivesThoughThePlayerEnds) {
     serve("a/score", "ok");

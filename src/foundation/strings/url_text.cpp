@@ -72,6 +72,18 @@ bool pathEscapesRoot(const char* path, bool stopAtQuery) {
     return false;
 }
 
+std::string escapedAddress(const std::string& address) {
+    std::string text;
+    for (const char c : address) {
+        if (c > ' ' && c < 0x7F && !strchr("\"<>\\^{}`|", c)) {
+            text += c;
+        } else {
+            text += {'%', hexDigit(uint8_t(c) >> 4), hexDigit(c)};
+        }
+    }
+    return text;
+}
+
 OwnedText escapeNonAsciiCopy(const char* s) {
     if (!s) return nullptr;
     size_t length = 0;

@@ -12,6 +12,9 @@
 
 std::string decodeEscapes(const std::string& text);  // "%2F" becomes "/", and so on
 
+// As requests hold an address: movies do not mind what a URL should not hold, servers do. Its escapes stay.
+std::string escapedAddress(const std::string& address);
+
 // Lines of a text file bring their ends, with the blanks that nobody sees in front of them. Other blanks
 // stay.
 std::string_view withoutLineEnd(std::string_view address);

@@ -25,6 +25,7 @@ class ConnectionAttempt {
     ConnectionAttempt(const ConnectionAttempt&) = delete;
 
     State poll();
+    bool knowsAddresses() const { return lookup_->hasEnded(); }
     int takeSocket();  // when it stands, once
 
   private:

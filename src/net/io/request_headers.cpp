@@ -5,6 +5,7 @@
 
 #include "foundation/host_name.h"
 #include "foundation/strings/byte_text.h"
+#include "foundation/strings/url_text.h"
 #include "net/io/http_header_block.h"
 #include "player/core/capabilities.h"
 #include "player/core/url_request.h"
@@ -87,11 +88,7 @@ std::string referer(const SecurityContext* context, const std::string& url) {
     own.fragment.clear();
     const bool tells = url.starts_with("https://") ? own.scheme == "https" || own.scheme == "http"
                                                    : url.starts_with("http://") && own.scheme == "http";
-    CharBuffer text = CharBuffer::fromCString(own.joined().c_str());
-    text.escape();
-    return tells && std::ranges::none_of(std::string_view(text.text()), [](uint8_t c) { return c < ' '; })
-               ? text.text()
-               : "";
+    return tells ? escapedAddress(own.joined()) : "";
 }
 
 }  // namespace

@@ -83,7 +83,7 @@ void SocketBase::poll() {
     if (state_ == kConnecting) pollConnect();
     if (state_ == kConnected) flush();
     if (isOverfull_ || (state_ == kConnected && host::isConnectionLost(descriptor_))) return close();
-    if (state_ == kConnected && hasRoom()) receive();
+    if (state_ == kConnected) receive();
 }
 
 int SocketBase::quietDescriptor() const {
@@ -139,10 +139,18 @@ void SocketBase::shutdown() {
     done = true;
 }
 
+// Old movies get small pieces, and their frames a turn between them. But a busy one is seldom polled, and
+// falls behind if it gets only one.
 void SocketBase::receive() {
+    constexpr int kLongest = 10;  // milliseconds
     uint8_t bytes[65536];
-    const size_t room = owner->movieVersion() > 8 ? sizeof bytes : 1024;
-    const ssize_t count = recv(descriptor_, bytes, room, 0);
-    if (count > 0) return onData({bytes, size_t(count)});
-    if (count == 0 || !wouldWait()) close();
+    const size_t piece = owner->movieVersion() > 8 ? sizeof bytes : 1024;
+    const Moment end = Moment::now() + kLongest;
+    for (size_t room = sizeof bytes; room && state_ == kConnected && hasRoom(); room -= piece) {
+        const ssize_t count = recv(descriptor_, bytes, piece, 0);
+        if (count == 0 || (count < 0 && !wouldWait())) return close();
+        if (count < 0) return;
+        onData({bytes, size_t(count)});
+        if (Moment::now() >= end) return;
+    }
 }

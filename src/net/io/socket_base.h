@@ -29,6 +29,7 @@ class SocketBase : public RegisteredStream {
     void close(bool silent = false);
 
     State state() const { return state_; }
+    bool looksUpName() const { return attempt_ && !attempt_->knowsAddresses(); }
     size_t unsent() const { return sendBuffer_.size(); }
     const IpAddress& address() const { return address_; }  // of the peer, once connected
     bool isPeerThisMachine() const;

@@ -18,6 +18,7 @@
 #include <utility>
 #include <vector>
 
+#include "foundation/strings/url_text.h"
 #include "platform/host/http_news.h"
 #include "platform/linux/http_connections.h"
 #include "platform/linux/packed_body.h"
@@ -77,19 +78,6 @@ Transfers& transfersOfThread() {
     [[maybe_unused]] static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
     thread_local Transfers transfers;
     return transfers;
-}
-
-// libcurl refuses what a URL should not hold, and movies do not mind.
-std::string escaped(const std::string& url) {
-    std::string text;
-    for (unsigned char c : url) {
-        if (c > ' ' && c < 0x7F && !std::strchr("\"<>\\^{}`|", c)) {
-            text += char(c);
-        } else {
-            text += {'%', "0123456789ABCDEF"[c >> 4], "0123456789ABCDEF"[c & 15]};
-        }
-    }
-    return text;
 }
 
 void dropField(std::string& headers, std::string_view name) {
@@ -373,7 +361,7 @@ HttpTransfer* startHttp(const HttpRequest& request) {
     }
     transfer->fields = curl_slist_append(transfer->fields, "Expect:");
 
-    const std::string url = escaped(request.url);
+    const std::string url = escapedAddress(request.url);
     transfer->page = url.substr(0, url.find('?'));
     transfer->site = url.substr(0, url.find_first_of("/?", url.find("://") + 3));
     curl_easy_setopt(easy, CURLOPT_URL, url.c_str());

@@ -31,6 +31,7 @@ void warnOfOtherCase(ActionFrame& frame, Lookup&& lookup) {
     MovieThread* movie = frame.player.currentMovie;
     if (!movie || !movie->caseSensitive || frame.player.scriptRun.abortScripts) return;
     movie->caseSensitive = false;
+    const ScopedSecurityWarnings quiet(frame.player, false);
     Ork1Atom ignored;
     const bool found = lookup(&ignored);
     movie->caseSensitive = true;

@@ -104,7 +104,7 @@ bool Ork1Machine::instanceOf(Ork1Atom value, Ork1Atom constructor) {
     Ork1Object* object = toObject(&value);
     Ork1Object* function = object ? toObject(&constructor) : nullptr;
     Ork1Object* wanted = function ? prototypeOf(*this, function) : nullptr;
-    if (!wanted) return false;
+    if (!wanted || !canAccessObject(object, Access::kUse)) return false;
     for (uint32_t steps = 0; steps <= Ork1Object::kMaxChain; ++steps) {
         object = object->getProto();
         if (!object) return false;

@@ -4,6 +4,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
 #include "vm1/object/lent_classes.h"
 #include "vm1/object/ork1_hashtable.h"
 #include "vm1/object/ork1_object.h"
@@ -100,6 +101,7 @@ Ork1Object* Ork1Object::getProto() {
     Ork1Machine& machine = *player().ork1;
     if (Ork1Object* proto = machine.needsNoAccessCheck(this) ? machine.plainProtoOf(this) : nullptr)
         return proto;
+    const ScopedSecurityWarnings quiet(machine.player, false);  // the log names what was asked for
     Ork1Property* record = findProperty(machine.names.proto);
     if (!record) return nullptr;
     const Ork1Atom value = record->value;

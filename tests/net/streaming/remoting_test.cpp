@@ -87,6 +87,17 @@ TEST_F(RemotingTest, callsAGatewayOnceAFrame) {
     EXPECT_NE(request.find("Content-Type: application/x-amf"), request.npos);
 }
 
+TEST_F(RemotingTest, clipsHearAnswersWhileTheyAreThere) {
+    serve("a/gateway", packet({}, {{"/1/onResult", Values("one")}, {"/2/onResult", Values("two")}}));
+    EXPECT_EQ(call(R"(
+        function onResult(text) { trace(this + " " + text); }
+        createEmptyMovieClip("gone", 1).onResult = onResult;
+        nc.call("ask", gone);
+        nc.call("ask", this);
+        gone.removeMovieClip();)"),
+              "true,false\n_level0 two\n");
+}
+
 TEST_F(RemotingTest, tellsWhatIsWrongWithAReply) {
     const std::string text = packet({}, {{"/1/onResult", Values("text")}});
     const struct {

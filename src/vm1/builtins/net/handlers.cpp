@@ -54,6 +54,7 @@ class Ork1Responder final : public CallResponder, public MadeOnRequest {
     explicit Ork1Responder(Ork1Object& object) : MadeOnRequest(object.player()) { object_ = &object; }
 
     void onAnswer(bool isError, std::span<const uint8_t> values) override {
+        if (!object()) return;
         Player& player = object_->player();
         {
             const HandlerScope scope(*object_, requester.guest());
@@ -63,7 +64,10 @@ class Ork1Responder final : public CallResponder, public MadeOnRequest {
         player.runQueuedScripts();
     }
 
-    Ork1Object& object() const { return *object_; }
+    Ork1Object* object() const {  // null: a clip that has gone
+        const bool isThere = !(object_->flags & Ork1Object::kOfClip) || object_->getDisplayObject();
+        return isThere ? object_.get() : nullptr;
+    }
 
   private:
     Member<Ork1Object> object_;
@@ -142,8 +146,8 @@ NetConnection::Taken takeRemotingCall(Ork1Object& client, const NetConnection::R
         if (!call.path.empty()) {
             target = machine.resolveTargetPath(&client, std::string(call.path).c_str());
             if (!target && call.responder) {
-                target = &static_cast<Ork1Responder*>(call.responder)->object();
-                responders.emplace(*target);
+                target = static_cast<Ork1Responder*>(call.responder)->object();
+                if (target) responders.emplace(*target);
             }
         }
         const std::string method(call.method);
@@ -172,7 +176,9 @@ NetConnection::Taken takeRemotingCall(Ork1Object& client, const NetConnection::R
 }
 
 CallResponder* makeResponder(Ork1NativeCall& call) {
-    Ork1Object* const object = call.openObject(call.argument(1));
+    const Ork1Atom given = call.argument(1);
+    const TimelineThread* const clip = call.machine().clipOf(given);
+    Ork1Object* const object = call.openObject(clip ? Ork1Atom::rawObject(clip->scriptObject) : given);
     return object ? gcNew<Ork1Responder>(call.player.gc, 0, *object) : nullptr;
 }
 
