@@ -31,7 +31,7 @@ class Ork2LocalConnection final : public LocalConnection {
     // An error in the method is a refusal.
     std::optional<bool> askScript(const char* hook, const std::string& domain) override {
         std::optional<bool> answer;
-        const bool worked = enterScripts(top().vm(), "[localConnection]", object_->codeContext, [&] {
+        const bool worked = enterScripts(top().vm(), "[localConnection]", object_->clientContext, [&] {
             if (memberOfClient(top(), object_->client, hook).isNullOrUndefined()) return;
             const CallForTaker forClient(top().core(), contextForClient(object_->client));
             answer = false;
@@ -42,7 +42,7 @@ class Ork2LocalConnection final : public LocalConnection {
     }
 
     void call(const std::string& method, std::span<const uint8_t> bytes, AmfDates dates) override {
-        enterScripts(top().vm(), "[localConnection]", object_->codeContext, [&] {
+        enterScripts(top().vm(), "[localConnection]", object_->clientContext, [&] {
             Exception* const error =
                 tryScript(top().core(), Catch::kSwallow, [&] { callClient(method, bytes, dates); });
             if (error) dispatchAsyncErrorEvent(*object_, method, error->atom);
@@ -84,7 +84,7 @@ std::string nameOf(PlayerToplevel& top, const String* value, const char* paramet
 LocalConnectionObject::LocalConnectionObject(VTable* vtable, ScriptObject* prototype)
     : EventDispatcherObject(vtable, prototype) {
     client = atom();
-    codeContext = &PlayerToplevel::of(this).contextForLater();
+    codeContext = clientContext = &PlayerToplevel::of(this).contextForLater();
     record = gcNew<Ork2LocalConnection>(core().gc, 0, *this);
     if (!record) PlayerToplevel::of(this).throwMemoryError();
 }
@@ -129,6 +129,7 @@ Atom LocalConnectionNatives::get_client(NativeCall&, LocalConnectionObject* self
 void LocalConnectionNatives::set_client(NativeCall& call, LocalConnectionObject* self, Atom value) {
     if (value.isNullOrUndefined()) call.toplevel().throwArgumentError(ErrorId::kInvalidParameter);
     self->client = value;
+    self->clientContext = &contextWithSetter(PlayerToplevel::of(call), *self->codeContext);
 }
 
 }  // namespace ork2

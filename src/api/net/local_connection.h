@@ -12,7 +12,8 @@ class LocalConnectionObject final : public EventDispatcherObject {
 
     AtomField client;  // whose methods others call
     Member<LocalConnection> record;
-    Member<PlayerCodeContext> codeContext;  // of the code that has made it
+    Member<PlayerCodeContext> codeContext;    // of the code that has made it
+    Member<PlayerCodeContext> clientContext;  // of the code that has set the client
 };
 
 }  // namespace ork2

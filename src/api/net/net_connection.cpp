@@ -90,13 +90,19 @@ std::vector<uint8_t> writeMessageValues(PlayerToplevel& toplevel, uint32_t objec
 NetEndpointObject::NetEndpointObject(VTable* vtable, ScriptObject* prototype)
     : EventDispatcherObject(vtable, prototype) {
     client = atom();
-    codeContext = &PlayerToplevel::of(this).contextForLater();
+    codeContext = clientContext = &PlayerToplevel::of(this).contextForLater();
     captureCreationStack();
+}
+
+PlayerCodeContext& contextWithSetter(PlayerToplevel& toplevel, PlayerCodeContext& maker) {
+    PlayerCodeContext* const both = toplevel.contextForWork(*maker.securityContext);
+    return both ? *both : toplevel.codeContext();
 }
 
 void NetEndpointObject::setClient(Atom value) {
     if (value.isNullOrUndefined()) toplevel().throwArgumentError(ErrorId::kInvalidParameter);
     client = value;
+    clientContext = &contextWithSetter(PlayerToplevel::of(this), *codeContext);
 }
 
 template <class MakeInfo>
@@ -142,23 +148,34 @@ CodeContext* contextForClient(Atom client) {
     return both ? &owner.codeContext().withRights(*both->securityContext) : nullptr;
 }
 
-// A call that cannot be read, or that the client has no method for, is dropped.
+// From the class library: no movie has meant it for the other side.
+static bool isInherited(Atom client, std::string_view name, Atom method) {
+    if (!client.isObject() || !method.isObject()) return true;
+    const MethodEnv* const env = method.object()->getMethodEnv();
+    const String* const key = client.object()->core().internStringUTF8(name);
+    return (!env || env->isOfLibrary()) && !client.object()->hasAtomProperty(key->atom());
+}
+
+// A call that cannot be read, or that the client has no method for, is dropped. Inherited methods move clips,
+// but answer nothing, and those of the connection itself are only for its movie.
 NetEndpoint::CallResult NetEndpointObject::callClient(const ClientCall& call) {
     PlayerToplevel& top = PlayerToplevel::of(this);
     NetEndpoint::CallResult result;
-    enterScripts(top.vm(), "[netData]", codeContext, [&] {
-        Atom method = Atom::undefined(), answer, argv[1 + kMostArguments] = {client};
+    enterScripts(top.vm(), "[netData]", clientContext, [&] {
+        const Atom method = memberOfClient(top, client, call.name);
+        const bool isLibrarys = isInherited(client, call.name, method);
+        Atom answer, argv[1 + kMostArguments] = {client};
         uint32_t argc = 0;
         const Exception* const unreadable = tryScript(core(), Catch::kSwallow, [&] {
             Unwound<AmfReader> reader(top, call.values);
             if (call.isNameAmongValues) reader->readAmf0();
-            method = top.getPublicProperty(argv[0], core().internStringUTF8(call.name));
             while (reader->bytesAvailable() && argc < kMostArguments) argv[++argc] = reader->readAmf0();
         });
-        if (unreadable || !method.isObject()) return;
+        if (unreadable || !method.isObject() || (isLibrarys && client == atom())) return;
         const CallForTaker forClient(core(), contextForClient(client));
         Exception* const error = tryScript(core(), Catch::kSwallow, [&] {
             answer = top.op_call(method, int32_t(argc), argv);
+            if (isLibrarys) answer = Atom::undefined();
             result = writeMessageValues(top, objectEncoding, {&answer, 1});
         });
         if (error) dispatchAsyncErrorEvent(*this, call.name, error->atom);
@@ -178,7 +195,7 @@ NetConnectionObject::NetConnectionObject(VTable* vtable, ScriptObject* prototype
 NetConnection::Taken NetConnectionObject::takeRemoting(const NetConnection::RemotingCall& call) {
     PlayerToplevel& top = PlayerToplevel::of(this);
     NetConnection::Taken taken;
-    enterScripts(top.vm(), "[netResult]", codeContext, [&] {
+    enterScripts(top.vm(), "[netResult]", clientContext, [&] {
         Atom value;
         const Exception* const unreadable = tryScript(core(), Catch::kSwallow, [&] {
             Unwound<AmfReader> reader(top, call.values);
@@ -194,9 +211,9 @@ NetConnection::Taken NetConnectionObject::takeRemoting(const NetConnection::Remo
             if (taken.isHandled || isResult || !value.isObject()) return;
             dispatchNetStatusEvent(*this, value.object());
             taken.isHandled = true;
-        } else if (call.path.empty() && mayCallFromOutside(call.method)) {
+        } else if (call.path.empty()) {
             const Atom method = memberOfClient(top, client, call.method);
-            if (!method.isObject()) return;
+            if (!method.isObject() || (client == atom() && isInherited(client, call.method, method))) return;
             taken.isHandled = true;
             Atom argv[1 + kMostArguments] = {client, value};
             uint32_t argc = 1;

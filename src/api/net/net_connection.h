@@ -22,7 +22,8 @@ class NetEndpointObject : public EventDispatcherObject {
 
     AtomField client;  // whose methods the other side calls
     uint32_t objectEncoding = 3;
-    Member<PlayerCodeContext> codeContext;  // of the code that has made it
+    Member<PlayerCodeContext> codeContext;    // of the code that has made it
+    Member<PlayerCodeContext> clientContext;  // of the code that has set the client
     bool isInStatusEvent = false;
 
   private:
@@ -41,6 +42,9 @@ class NetConnectionObject final : public NetEndpointObject {
     Member<NetConnection> record;
     Member<String> uri;
 };
+
+// With whose rights a connection calls its client: whoever sets that chooses what the other side can call.
+PlayerCodeContext& contextWithSetter(PlayerToplevel& toplevel, PlayerCodeContext& maker);
 
 // What an object's `client` has by this name; undefined also where a class that is not dynamic lacks it.
 Atom memberOfClient(PlayerToplevel& toplevel, Atom client, std::string_view name);

@@ -5,8 +5,6 @@
 #include <thread>
 
 #include "foundation/clock.h"
-#include "foundation/strings/letter_case.h"
-#include "foundation/strings/utf.h"
 #include "net/amf/stream.h"
 #include "net/rtmp/rtmp_channel.h"
 #include "player/core/playback.h"
@@ -62,7 +60,7 @@ void NetEndpoint::deliverData(const MediaMessage& message) {
     AmfDataReader reader(message.values());
     if (reader.readMarker() != Amf0Marker::kString) return;
     const std::string_view name = reader.readString();
-    if (mayCallFromOutside(name)) callClient({name, reader.readRest()});
+    callClient({name, reader.readRest()});
 }
 
 void NetEndpoint::deliverCommand(const MediaMessage& message) {
@@ -75,7 +73,7 @@ void NetEndpoint::deliverCommand(const MediaMessage& message) {
     // The value before the arguments is always null; another one would be of a protocol that we do not know.
     const bool isKnown = !head->values.empty() && Amf0Marker(head->values[0]) == Amf0Marker::kNull;
     CallResult result;
-    if (isKnown && mayCallFromOutside(head->name)) result = callClient({head->name, head->values.subspan(1)});
+    if (isKnown) result = callClient({head->name, head->values.subspan(1)});
     if (head->number > 0) sendAnswer(head->number, result);
 }
 
@@ -126,43 +124,4 @@ void StreamingState::service() {
 
 void StreamingState::sendCalls() {
     for (uint32_t i = 0; i < served.size(); ++i) served[i]->sendCalls();
-}
-
-bool mayCallFromOutside(std::string_view name, std::span<const std::string_view> ownMethods) {
-    static constexpr std::string_view kOfEveryObject[] = {"constructor",
-                                                          "__constructor__",
-                                                          "__proto__",
-                                                          "__resolve",
-                                                          "watch",
-                                                          "unwatch",
-                                                          "addproperty",
-                                                          "valueof",
-                                                          "tostring",
-                                                          "tolocalestring",
-                                                          "hasownproperty",
-                                                          "isprototypeof",
-                                                          "ispropertyenumerable",
-                                                          "propertyisenumerable",
-                                                          "setpropertyisenumerable",
-                                                          "addeventlistener",
-                                                          "removeeventlistener",
-                                                          "dispatchevent"};
-    std::u16string units(name.size(), 0);
-    units.resize(utf8ToUtf16(name.data(), name.size(), units.data(), units.size()));
-    std::string lower;  // as scripts compare names; "?" for what no reserved one has
-    for (const char16_t unit : units) {
-        if (!unit) return false;
-        lower += lowerCaseOf(unit) < 128 ? char(lowerCaseOf(unit)) : '?';
-    }
-    return !lower.empty() && !std::ranges::count(kOfEveryObject, lower) &&
-           !std::ranges::count(ownMethods, lower);
-}
-
-bool mayCallFromOutside(std::string_view name) {
-    static constexpr std::string_view kOwnMethods[] = {
-        "connect",      "close", "call",          "addheader",
-        "play",         "play2", "publish",       "pause",
-        "resume",       "seek",  "attachaudio",   "attachvideo",
-        "attachcamera", "send",  "setbuffertime", "|rtmpsampleaccess"};
-    return mayCallFromOutside(name, kOwnMethods);
 }

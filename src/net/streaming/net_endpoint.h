@@ -99,8 +99,3 @@ struct StreamingState : GCRootRegion {
   private:
     void finishChannels();
 };
-
-// A file or a server names the handlers that it calls. It must not reach the methods of the player's own
-// classes, here those of connections and streams, or else those with the given names in lower case.
-bool mayCallFromOutside(std::string_view name);
-bool mayCallFromOutside(std::string_view name, std::span<const std::string_view> ownMethods);

@@ -1,5 +1,6 @@
 #include "net/streaming/shared_object_link.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -202,18 +203,18 @@ void SharedObjectLink::applyEvent(Event type, AmfDataReader content) {
 }
 
 void SharedObjectLink::takeCall(AmfDataReader& content) {
-    constexpr std::string_view kOwnMethods[] = {"connect", "send",      "flush",       "close",
-                                                "getsize", "setfps",    "onsync",      "onstatus",
-                                                "data",    "deleteall", "getdiskusage"};
+    constexpr const char* kOwnMethods[] = {"connect", "send",      "flush",       "close",
+                                           "getSize", "setFps",    "onSync",      "onStatus",
+                                           "data",    "deleteAll", "getDiskUsage"};
     const std::span<const uint8_t> all = AmfDataReader(content).readRest();
     const Amf0Marker marker = content.readMarker();
     // Some players of the second machine write the name as they write the arguments.
     const bool isAmf3 = marker == Amf0Marker::kSwitchToAmf3 && connection_->objectEncoding() >= 3 &&
                         content.readU8() == uint8_t(ork2::Amf3Marker::kString);
     if (marker != Amf0Marker::kString && !isAmf3) return;
-    const std::string_view name =
-        isAmf3 ? asText(content.readBytes(content.readU29() >> 1)) : content.readString();
-    if (mayCallFromOutside(name, kOwnMethods))
+    const std::string name(isAmf3 ? asText(content.readBytes(content.readU29() >> 1)) : content.readString());
+    const auto isName = [&](const char* own) { return equalsNoCase(own, name.c_str()); };
+    if (std::ranges::none_of(kOwnMethods, isName))
         object_.callHandler({name, isAmf3 ? all : content.readRest(), isAmf3});
 }
 

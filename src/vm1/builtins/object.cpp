@@ -49,8 +49,12 @@ void unwatch(Ork1NativeCall& call, Ork1Object* object) {
 void addProperty(Ork1NativeCall& call, Ork1Object* object) {
     call.result = Ork1Atom::boolean(false);
     if (call.argumentCount < 3) return;
-    call.result =
-        Ork1Atom::boolean(object->addProperty(nameArgument(call, 0), call.argument(1), call.argument(2), 0));
+    const Ork1Atom name = nameArgument(call, 0), setter = call.argument(2);
+    // A method of this name would take each value, whoever has sent it, for a call by its caller.
+    const bool isMethod = setter.isObject() && setter.object()->ext->native && name.isNonEmptyName() &&
+                          setter.object()->functionName.get().isNonEmptyName() &&
+                          call.machine().isSameName(name.text(), setter.object()->functionName);
+    if (!isMethod) call.result = Ork1Atom::boolean(object->addProperty(name, call.argument(1), setter, 0));
 }
 
 void valueOf(Ork1NativeCall& call, Ork1Object*) {

@@ -169,7 +169,8 @@ void SetMember(ActionFrame& frame) {
         if (frame.player.scriptRun.installingClassLibrary) nameNative(*value.object(), name);
     } else if (value.isObject() && value.object()->isFunction()) {
         auto& function = *static_cast<Ork1Function*>(value.object());
-        function.functionName = name;
+        const bool keepsName = isLibraryCode(function.body) && !frame.player.scriptRun.installingClassLibrary;
+        if (!keepsName) function.functionName = name;
         if (object->isFunction() && !object->ext->native) function.ownerName = object->functionName;
     }
     if (machine.onStoredMemberSet && object->kind == kSharedDataObject) {

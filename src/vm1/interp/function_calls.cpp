@@ -68,12 +68,15 @@ Ork1ScopeNode* clipScopeIn(Ork1ScopeNode* chain) {
     return chain;
 }
 
+bool runsLibrary(const Ork1Machine& machine) {
+    const Ork1ActionContext* const context = machine.player.displayList.actions.currentContext;
+    return context && context->function && isLibraryCode(context->body.code);
+}
+
 // Functions of the class library ask for their natives whenever they are called. By then a movie may have put
 // something else in the place of what makes these.
 bool isNativesOfLibrary(const Ork1Machine& machine, Ork1Atom name) {
-    const Ork1ActionContext* const context = machine.player.displayList.actions.currentContext;
-    return context && context->function && isLibraryCode(context->body.code) &&
-           std::u16string_view(name.text()->chars()) == u"ODnative";
+    return runsLibrary(machine) && std::u16string_view(name.text()->chars()) == u"ODnative";
 }
 
 // Instances get room at once for as many members as their constructor has given the last one.
@@ -101,14 +104,19 @@ bool holdsScript(Ork1Object& prototype, Ork1Atom name, const Ork1Function& scrip
     return is(record->value) || (hooks && (is(hooks->getter) || is(hooks->setter)));
 }
 
-// By the name that the class library has given it: nobody else can have chosen what it does. But messages
-// from outside go by any name. The methods of clips that are written in script only hand on what they are
-// given, and those of "zindo.geom" calculate.
+// That the class library has given it: nobody else can have chosen what it does. But messages from outside go
+// by any name.
+bool hasOwnName(const Ork1Machine& machine, const Ork1Machine::Call& call, const Ork1Object& function) {
+    return call.by != Ork1Machine::CalledBy::kMessage && call.name.isNonEmptyName() &&
+           function.functionName.get().isNonEmptyName() &&
+           machine.isSameName(call.name.text(), function.functionName);
+}
+
+// The methods of clips that are written in script only hand on what they are given, and those of "zindo.geom"
+// calculate.
 bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork1Object& function) {
-    if (!call.name.isNonEmptyName() || call.by == Ork1Machine::CalledBy::kMessage) return false;
-    if (function.ext->native)
-        return function.functionName.get().isNonEmptyName() &&
-               machine.isSameName(call.name.text(), function.functionName);
+    if (function.ext->native) return hasOwnName(machine, call, function);
+    if (!call.name.isNonEmptyName()) return false;
     if (!function.isFunction() || !call.thisObject) return false;
     const auto isFrom = [&](std::initializer_list<const char*> path) {
         Ork1Object* const prototype = globalClass(machine, path);
@@ -123,15 +131,18 @@ bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork
 
 // Any other function of the class library, and natives that movies have made: a guest may have put them in
 // the caller's way, and chooses what is below `this`. So they work for the caller, their own movie and that
-// of `this`, or of the object in which they were found. Where they hear events or messages from outside they
-// work for all who may have put them there.
+// of `this`, or of the object in which they were found. Where the player or the library looks them up there,
+// they work for all who may have put them there.
 [[gnu::noinline]] void enterTogether(Ork1Machine& machine, const Ork1Machine::Call& call,
                                      const Ork1Object& function, Ork1Atom thisValue) {
     const bool isPlain = !call.thisObject && (thisValue.isObject() || thisValue.isClip());
     const Ork1Object* const holder = isPlain ? machine.toObject(&thisValue) : call.thisObject;
     askAlso(machine.player, function.securityContext);
-    if (holder) askAlso(machine.player, holder->securityContext);
-    if (call.by != Ork1Machine::CalledBy::kScript) askWhoMayUse(*holder);
+    if (!holder) return;
+    askAlso(machine.player, holder->securityContext);
+    const bool isByMovie =
+        call.by == Ork1Machine::CalledBy::kScript && !(call.name.isNonEmptyName() && runsLibrary(machine));
+    if (!isByMovie && !hasOwnName(machine, call, function)) askWhoMayUse(*holder);
 }
 
 // What a chain of super objects stands for.
@@ -553,6 +564,7 @@ Ork1Atom Ork1Machine::callAccessor(Ork1Object* function, Ork1Object* object, Ork
     call.function = function;
     call.thisObject = object;
     call.name = name;
+    if (value) call.by = CalledBy::kPlayer;  // a guest may have put the setter there
     return callAndPop(call, value, value ? 1 : 0);
 }
 
@@ -562,6 +574,7 @@ Ork1Atom Ork1Machine::callIfPresent(Ork1Object* object, Ork1Atom name, const Ork
     call.sender = sender;
     call.thisObject = object;
     call.name = name;
+    call.by = CalledBy::kPlayer;
     call.quiet = true;
     return callAndPop(call, arguments, count);
 }
@@ -572,18 +585,18 @@ void Ork1Machine::callHandler(Ork1Object* object, const char* name,
     Call call;
     call.thisObject = object;
     call.name = makeName(name);
-    call.by = CalledBy::kEvent;
+    call.by = CalledBy::kPlayer;
     call.quiet = true;
     callAndPop(call, arguments.begin(), uint32_t(arguments.size()));
 }
 
-void Ork1Machine::callByMessage(Ork1Object* object, const std::string& name,
-                                std::span<const Ork1Atom> arguments) {
+Ork1Atom Ork1Machine::callByMessage(Ork1Object* object, const std::string& name,
+                                    std::span<const Ork1Atom> arguments) {
     Call call;
     call.thisObject = object;
     call.name = makeName(name.c_str());
     call.by = CalledBy::kMessage;
-    callAndPop(call, arguments.data(), uint32_t(arguments.size()));
+    return callAndPop(call, arguments.data(), uint32_t(arguments.size()));
 }
 
 Ork1Atom Ork1Machine::callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,
@@ -592,6 +605,7 @@ Ork1Atom Ork1Machine::callObject(Ork1Object* function, Ork1Object* thisObject, c
     call.name = name;
     call.function = function;
     call.thisObject = thisObject;
+    call.by = CalledBy::kPlayer;
     return callAndPop(call, arguments, count);
 }
 

@@ -10,9 +10,8 @@ bool isOfOtherSite(const Ork1Object& object);  // than the running code
 // those that it has.
 SecurityContext* ownerOfParts(const Ork1Object& object);
 
-// Before an event or a message from outside calls a built-in function that the object has, or a server is
-// answered: movies of other sites that may use the object can have brought that about, so it is for them, too
-// (askAlso).
+// Before the player calls a built-in function that the object has, or answers a server: movies of other sites
+// that may use the object can have brought that about, so it is for them, too (askAlso).
 void askWhoMayUse(const Ork1Object& object);
 
 // Whoever is let in by a movie of another site may use its built-in classes. But all movies of that site

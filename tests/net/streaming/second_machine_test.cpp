@@ -112,7 +112,7 @@ TEST(SecondMachine, callsItsClientWithAnyData) {
     Cinema cinema(Cinema::Whole{source(R"(
         ns.client = {
             onCue: function(v) { trace(v[0], v[1], v[2], v[3].time, v[4] == v[3], v[5].length, v[5][1]); },
-            valueOf: function() { trace("never"); },
+            valueOf: function() { trace("value"); },
             onFault: function() { throw new Error("own"); },
             onImageData: function(info) { trace(info.data.length, info.data[0]); ns.close(); }
         };
@@ -120,9 +120,10 @@ TEST(SecondMachine, callsItsClientWithAnyData) {
         ns.play("a");)")},
                   {file("a", zmsFile(tags)), file("b", mp4File(Track{{entry("png ")}}.bytes()))});
     cinema.play(300);
-    EXPECT_EQ(cinema.trace(),
-              "Play.Start Buffer.Full Buffer.Flush true null undefined 2 true 2 k own Play.Start Buffer.Full "
-              "Buffer.Flush 1 97 ");
+    EXPECT_EQ(
+        cinema.trace(),
+        "Play.Start Buffer.Full Buffer.Flush true null undefined 2 true 2 k value own Play.Start Buffer.Full "
+        "Buffer.Flush 1 97 ");
 }
 
 TEST(SecondMachine, throwsWhatItsClassesPromise) {

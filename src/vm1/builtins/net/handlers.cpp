@@ -25,6 +25,19 @@ bool hasMethod(Ork1Object& object, const char* name) {
     return object.player().ork1->getMemberByName(&object, name, &handler) && handler.isObject();
 }
 
+// By a movie: what the class library can do is not for servers to ask. Under another name than the library's
+// a movie has put it there.
+bool hasWrittenMethod(Ork1Object& object, const char* name) {
+    Ork1Machine& machine = *object.player().ork1;
+    const Ork1Atom key = machine.makeName(name);
+    Ork1Atom method;
+    if (!machine.getMemberOrVariable(&object, key, &method) || !method.isObject()) return false;
+    const SecurityContext* const owner = method.object()->securityContext;
+    if (!method.object()->ext->native && !(owner && owner->isClone)) return true;
+    const Ork1Atom librarys = method.object()->functionName;
+    return !librarys.isNonEmptyName() || !machine.isSameName(key.text(), librarys);
+}
+
 // True: somebody has heard it.
 bool tellStatus(Ork1Object& object, Ork1Atom info, bool isError) {
     Ork1Machine& machine = *object.player().ork1;
@@ -110,16 +123,15 @@ std::optional<std::vector<uint8_t>> callMethodFromOutside(Ork1Object& object, co
     std::optional<std::vector<uint8_t>> result;
     {
         const HandlerScope scope(object);
-        Ork1Atom handler;
-        const Ork1Atom name = machine.makeName(std::string(call.name).c_str());
-        if (machine.getMemberOrVariable(&object, name, &handler) && handler.isObject()) {
+        const std::string name(call.name);
+        if (hasWrittenMethod(object, name.c_str())) {
             Ork1AmfReader reader(machine, call.values);
             Ork1Atom arguments[kMostArguments];
             uint32_t count = 0;
             while (reader.stream.remaining() && count < kMostArguments)
                 arguments[count++] = reader.readValue();
+            const Ork1Atom answer = machine.callByMessage(&object, name, {arguments, count});
             askWhoMayUse(object);
-            const Ork1Atom answer = machine.callObject(handler.object(), &object, arguments, count);
             Ork1AmfWriter writer(machine);
             writer.writeValue(answer);
             result = std::move(writer.stream.bytes);
@@ -155,7 +167,7 @@ NetConnection::Taken takeRemotingCall(Ork1Object& client, const NetConnection::R
             call.isBody && (method == "onResult" || method == "onStatus" || method == "onError");
         const bool isError =
             isAnswer && (method == "onError" || (method == "onStatus" && isErrorStatus(value)));
-        if (target && (isAnswer || mayCallFromOutside(method)) && hasMethod(*target, method.c_str())) {
+        if (target && hasWrittenMethod(*target, method.c_str())) {
             const bool isSpread = call.isBody && !isAnswer;
             std::vector<Ork1Atom> arguments;
             if (!isSpread) arguments.push_back(value);

@@ -8,7 +8,6 @@
 #include "player/core/messages.h"
 #include "player/core/script_run.h"
 #include "security/navigation.h"
-#include "vm1/builtins/library.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/requester.h"
@@ -156,16 +155,7 @@ void close(Ork1NativeCall& call) {
     }
 }
 
-// What `onData` does until a movie puts something else there. A script of the library could not tell `onXML`
-// as of an event, and a guest may have put a built-in function there (askWhoMayUse).
-void hearData(Ork1NativeCall& call) {
-    Ork1Machine& machine = call.machine();
-    Ork1Object *const object = call.openThis(), *const xml = globalClass(machine, {"XML"});
-    if (object && xml)
-        machine.callHandler(object, "onXML", {machine.construct(xml, call.arguments, call.argumentCount)});
-}
-
-constexpr Ork1NativeMethod kMethods[] = {{0, connect}, {1, send}, {2, close}, {3, hearData}};
+constexpr Ork1NativeMethod kMethods[] = {{0, connect}, {1, send}, {2, close}};
 
 }  // namespace
 
