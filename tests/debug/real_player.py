@@ -1,33 +1,39 @@
-"""A session with the real program: real_player.py PLAYER MOVIE, in a network of its own."""
-import os, subprocess, sys, zbug
+"""Debugs a movie in the real program as a person does: real_player.py PLAYER MOVIE, in a network of its own."""
+import os, pathlib, signal, subprocess, sys
 
 number, told = os.pipe()
 display = subprocess.Popen(["Xvfb", "-displayfd", str(told), "-nolisten", "tcp"], pass_fds=[told],
                            stderr=subprocess.DEVNULL)
 os.environ["DISPLAY"] = ":" + os.read(number, 16).decode().strip()
 os.environ["DBUS_SESSION_BUS_ADDRESS"] = "disabled:"
-debugger = zbug.Debugger()
-has_bytecode = "bytecode" in sys.argv[2]
-line = 5 if has_bytecode else 4  # the first one of the function
-player = subprocess.Popen(sys.argv[1:3])
+debugger = subprocess.Popen([sys.executable, "-u", pathlib.Path(__file__).with_name("zbug.py")],
+                            stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
+started = [display, debugger]
+signal.signal(signal.SIGALRM, lambda *_: sys.exit("and then nothing"))
+signal.alarm(200)
+
+def hear(*texts):
+    for text in texts:
+        while text not in (line := debugger.stdout.readline()):
+            assert line, f"it has ended without {text}"
+            print(line, end="")
+
+file, line, frame = "stopped.od2", 4, "_root._currentframe"  # the first line of the function
+if has_bytecode := "bytecode" in sys.argv[2]:
+    file, line, frame = "stopped.od3", 5, "this.currentFrame"
 try:
-    assert debugger.wait("filesDone"), "no debugger was looked for"
+    hear("Waiting for a movie")
+    started.append(subprocess.Popen(sys.argv[1:3]))
+    hear("The movie waits")
     if has_bytecode:  # which is loaded when there is a debugger, and waits before its first line
-        assert debugger.wait("stop")
-    file = next(m[1] for m in debugger.log if m[0] == "file")
-    debugger.send("break", 0, f"{file}:{line}")
-    debugger.send("continue")
-    assert debugger.wait("stop")[1] == f"{file}:{line}"
-    debugger.send("over")
-    assert debugger.wait("stop")[1] == f"{file}:{line + 1}"
-    debugger.send("locals", 0)
-    values = {m[1]: m[4] for m in debugger.wait("locals")[1][2:] if m[2] == 0 and m[1] != "$scopechain"}
-    assert values == {"sum": "5", "$arguments": "2", "a": "2", "b": "3"}, values
-    debugger.send("set", 0, "sum", "number", "40")
-    debugger.send("continue")
-    assert debugger.wait("trace")[1] == "total 40"
-    assert debugger.wait("trace")[1] == "next frame"
+        hear(file)
+    for typed, *heard in ((f"break {file}:{line}",), ("continue", f"{file}:{line}"), ("over", f"{file}:{line + 1}"),
+                          ("locals", "sum = 5", "$arguments = 2", "a = 2", "b = 3"), (f"print {frame}", " = 1"),
+                          ("set sum number 40",), ("continue", "total 40", "next frame", "An error", f"{file}:11")):
+        print(">", typed)
+        print(typed, file=debugger.stdin, flush=True)
+        hear(*heard)
 finally:
-    for process in player, display:
+    for process in started:
         process.terminate()
         process.wait()

@@ -91,12 +91,12 @@ class Debugger:
 
 class Console:
     """What a person types and reads. The player waits after each frame: while a movie plays, this answers."""
-    HELP = """continue              plays on until a breakpoint, an error or Ctrl+C
+    HELP = """continue              plays on until a breakpoint, an error (in OD2 also a caught one) or Ctrl+C
 over, into, out       runs the next line; into the function that it calls; to the end of this function
 break ball.od2:12     stops before that line is run
 clear ball.od2:12     no longer does
 locals [0]            shows the variables of the function that has stopped; 1 is its caller
-print NAME [0]        shows a value, such as _root.ball or this.x
+print NAME            shows a value, such as _root.ball or this.x
 set NAME TYPE VALUE   changes a variable; TYPE is number, string, boolean, undefined or null
 files                 lists the files of the movie
 all                   shows every message of the player from now on, or no longer
@@ -104,19 +104,20 @@ quit                  lets the movie play on by itself
 Every other command of the protocol is sent as it stands, with its numbers: see COMMANDS in this file."""
     TOLD = dict(noTarget="There is no such clip:", depth="Functions call each other too deeply.", slow="A script has run too long.",
                 badWith="\"with\" has no object.", chain="The prototypes of an object form a circle.", loadFailed="This cannot be loaded:",
-                console="", trace="", thrown="Nothing catches this:", wrongIdentity="The movie is not the one that the .zmx file describes.")
+                console="", trace="", thrown="An error is thrown.", wrongIdentity="The movie is not the one that the .zmx file describes.")
 
     def __init__(self):
         self.debugger, self.playing, self.all, self.files, self.place = Debugger(), False, False, {}, None
+        self.keys = open(0, "rb", buffering=0)  # so that lines which come together wait where select() sees them
         print("Waiting for a movie. \"help\" lists the commands.")
 
     def run(self):
         while True:
             try:
                 source = self.debugger.socket or self.debugger.listener
-                ready = select.select([source, sys.stdin], [], [])[0]
+                ready = [source] if self.debugger.data else select.select([source, self.keys], [], [])[0]
                 if source in ready: self.hear(self.debugger.receive())
-                elif not self.type(sys.stdin.readline()): return
+                elif not self.type(self.keys.readline().decode(errors="replace")): return
             except KeyboardInterrupt:
                 if not self.playing: return
                 self.playing = False
@@ -131,11 +132,12 @@ Every other command of the protocol is sent as it stands, with its numbers: see 
         name, *fields = message
         if self.all: print(*message)
         if name == "file": self.files[fields[0]] = fields[2].rsplit("/")[-1].rsplit(";")[-1], fields[3].splitlines()
+        elif name == "version": self.debugger.send("setOption", "break_on_fault", "on")
         elif name == "frame": self.debugger.send("next")
         elif name == "stop": self.stopped(fields[0])
         elif name == "filesDone" and not self.playing:
             print("The movie waits. Set breakpoints, then type \"continue\".")
-        elif name in self.TOLD: print(*filter(None, [self.TOLD[name]]), *fields[:1])
+        elif name in self.TOLD: print(*filter(None, [self.TOLD[name]]), *(field for field in fields if isinstance(field, str)))
         elif name in ("locals", "members", "called"): self.show(fields)
 
     def stopped(self, place):
@@ -167,8 +169,8 @@ Every other command of the protocol is sent as it stands, with its numbers: see 
         try:
             if name in ("break", "clear"): values = [0, self.location(values[0])]
             elif name == "locals": values = values or [0]
-            elif name == "print": name, values = "dump", [values[1] if len(values) > 1 else 0, values[0]]
-            elif name == "set" and len(values) == 3: values = [0, *values]
+            elif name == "print": name, values = "dumpFlags", [*self.member(values[0]), 7]
+            elif name == "set" and len(values) == 3: values = [*self.member(values[0]), *values[1:]]
             if name not in CODES: raise ValueError(f"There is no command \"{name}\".")
             wanted = CODES[name][1].replace("-", "")
             if len(values) != len(wanted): raise ValueError(f"\"{name}\" takes {len(wanted)} values.")
@@ -176,6 +178,17 @@ Every other command of the protocol is sent as it stands, with its numbers: see 
             self.playing = self.playing or name == "continue"
         except (ValueError, IndexError, struct.error) as fault:
             print(fault if isinstance(fault, ValueError) and str(fault)[-1:] == "." else "That does not fit.", "Try \"help\".")
+
+    def member(self, path):
+        """For this.ball.x the number of the object this.ball, and x: only OD1 and OD2 know paths."""
+        *holders, name = path.split(".")
+        number = 0
+        for holder in holders:
+            self.debugger.send("dumpDeep", number, holder)
+            while (message := self.debugger.receive()) and message[0] != "members": self.hear(message)
+            if not message or len(message) < 2 or len(message[1]) < 6: raise ValueError(f"\"{holder}\" is no object.")
+            number = message[1][4]
+        return [number, name]
 
     def location(self, text):
         file, _, line = text.rpartition(":")

@@ -163,6 +163,8 @@ TEST(Errors, InOd3) {
         {"package a {\n class A {\n  function b() {}\n }\n", "1: this { has no }"},
         {"class A {\n function b() {\n  var c = <a>{d}</a>\n }\n", "1: this { has no }"},
         {"function f() {\n class A {}\n}", "2: A cannot be defined here"},
+        {"class A {\n function b() {\n  if (c) {\n }\n override public function d() {}\n}",
+         "5: override cannot stand in a function: is a } missing above?"},
         {"%getslot(a);", "1: the operands behind ';' do not fit getslot"},
         {"%jump(; away);", "1: no %target or %label is called away"},
         {"#frame", "1: without #movie no directive is called #frame"},

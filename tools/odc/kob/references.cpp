@@ -176,7 +176,7 @@ Type MethodWriter::read(const Node& node) {
 }
 
 Type MethodWriter::assign(const Reference& target, Use use, const Producer& produce) {
-    pushHolder(target, Op::kFindProperty);
+    pushHolder(target, Op::kFindPropStrict);
     pushNameParts(target);
     // The value of an assignment to a property is the one given, not what the property makes of it.
     Type certain = produce(target.variable || use == Use::kEffect ? target.type : Type());

@@ -207,7 +207,6 @@ void MethodWriter::switchCase(const Node& node) {
 
 bool MethodWriter::jumpByTable(const Node& node, const std::vector<Label>& labels, Label otherwise) {
     const Type type = expectedType(*node.kids[0]);
-    if (!type.isWhole()) return false;
     std::map<int64_t, Label> cases;
     for (size_t i = 1; i < node.kids.size(); i++) {
         const Node* const given = node.kids[i]->kids[0].get();
@@ -225,7 +224,20 @@ bool MethodWriter::jumpByTable(const Node& node, const std::vector<Label>& label
 
     std::vector<Label> table(length, otherwise);
     for (const auto& [key, label] : cases) table[size_t(key - first)] = label;
-    valueAs(*node.kids[0], {Type::kInt});
+    if (type.isWhole()) {
+        valueAs(*node.kids[0], {Type::kInt});
+    } else {
+        // Only a whole number can equal a case. What is no number is not converted: that may run a valueOf.
+        const uint32_t subject = saveInTemporary(value(*node.kids[0]), type);
+        code_.getLocal(subject);
+        code_.emit(Op::kIsType, program_.nameOf({Type::kNumber}));
+        code_.branch(Op::kIfFalse, otherwise);
+        code_.getLocal(subject);
+        code_.getLocal(subject);
+        code_.emit(Op::kConvertI);
+        code_.branch(Op::kIfStrictNe, otherwise);
+        convert(takeBack(subject), {Type::kInt});
+    }
     if (first != 0) {
         number(double(first));
         code_.emit(Op::kSubtractI);

@@ -222,7 +222,7 @@ bool FrameCode::testType(LateOp op, Site* site, uint32_t first) {
     const bool isQuestion = op == LateOp::kIsType || op == LateOp::kIsTypeLate;
     if (type->rep != Rep::kObject) {
         const std::optional<Ref> answer =
-            isQuestion && value.rep == Rep::kAtom ? isOfRep(value.ref, type->rep) : std::nullopt;
+            isQuestion && !isPointerRep(value.rep) ? isOfRep(box(value), type->rep) : std::nullopt;
         if (answer) write(first, box({*answer, Rep::kBoolean}));
         return answer.has_value();
     }
