@@ -151,6 +151,7 @@ void handleEvent(GdkEvent* event) {
 bool start(int& argc, char** argv) {
     assert(script_thread::isCurrent());
     signal(SIGPIPE, SIG_IGN);
+    signal(SIGXFSZ, SIG_IGN);  // a file at its limit does not grow, and that is all
     // Wayland keeps the places of windows, the keys that are held and the screen's size from programs.
     if (!gdk_display_get_default()) gdk_set_allowed_backends("x11,*");
     const bool started = gtk_init_check(&argc, &argv);

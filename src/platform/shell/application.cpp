@@ -2,6 +2,9 @@
 
 #include <signal.h>
 #include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -38,6 +41,16 @@ constexpr unsigned kPatience = 2, kPatienceForPaper = 60;
 std::atomic<bool> endSignal = false;
 const int endSignalEvent = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);  // wakes the loop
 
+// A terminal or a pipe has somebody who reads what the player writes. Desktops send it to a log or nowhere.
+bool isOutputRead() {
+    struct stat output;
+    sockaddr_un reader;
+    socklen_t size = sizeof reader;
+    return isatty(STDERR_FILENO) || (fstat(STDERR_FILENO, &output) == 0 && S_ISFIFO(output.st_mode)) ||
+           (getpeername(STDERR_FILENO, reinterpret_cast<sockaddr*>(&reader), &size) == 0 &&
+            size == sizeof reader.sun_family);  // a pair of sockets; that of a log has a name
+}
+
 // Ends the program like its Quit command, so that what movies have stored is saved. The alarm ends it when a
 // script does not come back, and sooner when the signal does.
 void onEndSignal(int) {
@@ -67,7 +80,8 @@ Application::~Application() {
 }
 
 int Application::run(const std::vector<std::string>& movies) {
-    for (int signal : {SIGTERM, SIGINT, SIGHUP}) ::signal(signal, onEndSignal);
+    for (int signal : {SIGTERM, SIGINT}) ::signal(signal, onEndSignal);
+    if (::signal(SIGHUP, SIG_IGN) != SIG_IGN) ::signal(SIGHUP, onEndSignal);  // else nohup has started it
     host::whenDisplayIsLost([](void* application) { static_cast<Application*>(application)->saveStored(); },
                             this);
     signalWatch_ = host::startWatch(
@@ -152,14 +166,14 @@ bool Application::playCopy(StandalonePlayer& player, const std::string& path) {
 
 void Application::reportProblem(const std::string& movie, const std::string& problem) {
     std::fprintf(stderr, "zindo-player: cannot play %s: %s\n", movie.c_str(), problem.c_str());
-    if (isatty(STDERR_FILENO)) return;
+    if (isOutputRead()) return;
     if (problems_.empty()) problems_.push_back({.value = "The player cannot play this:"});
     problems_.push_back({.kind = host::Field::kAddress, .value = movie});
     problems_.push_back({.value = problem});
     showProblemsSoon();
 }
 
-// Without it only what needs it fails. Where the player has no terminal, nobody would know why.
+// Without it only what needs it fails.
 void Application::reportMissing(const MissingLibrary& library) {
     if (library.isExtra) {
         if (players_.empty()) return;
@@ -167,7 +181,7 @@ void Application::reportMissing(const MissingLibrary& library) {
         return player.logMessage(Player::kWarning, Message::kLibraryMissing, library.name.c_str());
     }
     std::fprintf(stderr, "zindo-player: a library is missing: %s\n", library.name.c_str());
-    if (isatty(STDERR_FILENO)) return;
+    if (isOutputRead()) return;
     if (missing_.empty())
         missing_.push_back(
             {.value = "Something will not work, because a library is missing on this computer:"});

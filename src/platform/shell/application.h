@@ -35,8 +35,8 @@ class Application {
     // Where nothing is loaded, the network rests until the other end of a connection has news. Else false.
     bool restNetwork();
 
-    // A movie that cannot be played, or not to its end: on the terminal, and without one in a dialog, which
-    // comes from the event loop.
+    // A movie that cannot be played, or not to its end: to who reads the program's output, else in a dialog,
+    // which comes from the event loop.
     void reportProblem(const std::string& movie, const std::string& problem);
 
     // Before `globals`, which keeps using it.

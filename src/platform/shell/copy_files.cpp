@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <cerrno>
+
 namespace {
 
 namespace fs = std::filesystem;
@@ -38,6 +40,15 @@ void copyTimes(const fs::path& from, const fs::path& to) {
     utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 
+// The library calls a full disk a broken one, and leaves the system's own word.
+void copyFile(const fs::path& from, const fs::path& to) {
+    std::error_code error;
+    errno = EIO;
+    fs::copy_file(from, to, error);
+    if (error == std::errc::io_error) error.assign(errno, std::generic_category());
+    if (error) throw fs::filesystem_error("", error);
+}
+
 void copyItem(const fs::path& from, const fs::path& to, const fs::file_status& status) {
     if (fs::is_symlink(status)) {
         fs::copy_symlink(from, to);
@@ -47,7 +58,7 @@ void copyItem(const fs::path& from, const fs::path& to, const fs::file_status& s
             copyItem(entry.path(), to / entry.path().filename(), entry.symlink_status());
         fs::permissions(to, status.permissions());  // last: it may forbid to write
     } else if (fs::is_regular_file(status)) {
-        fs::copy_file(from, to);
+        copyFile(from, to);
     }  // pipes and devices hold nothing to copy
     copyTimes(from, to);
 }

@@ -52,12 +52,13 @@ int runProgram(int argc, char** argv) {
     const bool hasDisplay = host::start(argc, argv);  // takes the toolkit's options out
     std::vector<std::string> words(argv + 1, argv + argc);
     if (findOwnMovie()) return play({}, hasDisplay);
+    const auto end = std::ranges::find(words, "--");  // behind it are movies, whatever their names
     const auto found =
-        std::ranges::find_if(words, [](const std::string& word) { return word.starts_with('-'); });
-    if (found == words.end()) return play(words, hasDisplay);
-    const std::string option = *found;
+        std::find_if(words.begin(), end, [](const std::string& word) { return word.starts_with('-'); });
+    const std::string option = found == end ? "" : *found;
+    if (end != words.end()) words.erase(end);
+    if (option.empty()) return play(words, hasDisplay);
     words.erase(found);
-    if (option == "--") return play(words, hasDisplay);
     if (option == "--create-projector") return createProjectors(words);
     if (option == "--help") return std::fputs(kUsage, stdout) < 0;
     std::fprintf(stderr, "zindo-player: there is no option %s\n%s", option.c_str(), kUsage);

@@ -1,5 +1,6 @@
 #include "platform/shell/projector.h"
 
+#include <cerrno>
 #include <climits>
 #include <cstdio>
 #include <cstring>
@@ -9,6 +10,7 @@
 #include <memory>
 #include <vector>
 
+#include "platform/host/file.h"
 #include "platform/shell/copy_files.h"
 #include "platform/shell/movie_file.h"
 
@@ -58,17 +60,17 @@ std::string projectorPath(const std::string& path) {
     return fs::path(path).parent_path() / (name + kEnding);
 }
 
-// The program is copied and completed under another name: a projector that is there works.
+// The program is copied and completed under a name of its own: a projector that is there works.
 std::string writeProjector(const std::string& path, std::span<const uint8_t> movie,
                            const std::string& origin) {
     std::error_code error;
-    const fs::path folder = fs::absolute(path, error).parent_path();
-    fs::path unfinished;
-    if (!error) error = copyFileSystemObject(kProgram, folder, OnClash::kNumber, ".projector", &unfinished);
-    if (error) return error.message();
+    const fs::path unfinished = host::createSuccessor(fs::absolute(path, error));
+    if (unfinished.empty()) return std::strerror(errno);
+    const fs::path folder = unfinished.parent_path();
+    error = copyFileSystemObject(kProgram, folder, OnClash::kReplace, unfinished.filename());
 
     const std::optional<ProjectorMovie> own = findOwnMovie();
-    if (own) fs::resize_file(unfinished, own->start, error);
+    if (own && !error) fs::resize_file(unfinished, own->start, error);
     if (!error) {
         std::ofstream file(unfinished, std::ios::binary | std::ios::app);
         Trailer trailer{{}, movie.size(), origin.size()};

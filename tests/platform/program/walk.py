@@ -12,6 +12,7 @@ scale = int(os.environ.get("GDK_SCALE", 1))
 home = Path(tempfile.mkdtemp(prefix="walk"))
 environment = dict(os.environ, HOME=str(home), NO_AT_BRIDGE="1", GSETTINGS_BACKEND="memory", GDK_BACKEND="x11",
                    DBUS_SESSION_BUS_ADDRESS="disabled:", LC_ALL="C.UTF-8")
+signal.signal(signal.SIGHUP, signal.SIG_DFL)  # nohup may have started the tests
 PATIENCE = 60  # seconds for whatever ends by itself: a busy machine takes its time
 
 ORK1 = """#movie 8 300x200 20
@@ -167,7 +168,9 @@ def command_line(first):
     same("unknown option", (wrong.returncode, "Usage: zindo-player" in wrong.stderr), (1, True))
     made = run(player, "--create-projector", first)
     same("--create-projector", (made.returncode, made.stdout.strip()), (0, f"{first}.prj.app"))
-    process = start("/no/such.zmv")
+    missing = run(player, "/no/such.zmv")
+    same("missing file, told to a program", (missing.returncode, "no such file" in missing.stderr), (1, True))
+    process = subprocess.Popen([player, "/no/such.zmv"], env=environment, stderr=subprocess.DEVNULL)
     window("Zindo Player")
     picture("missing")
     keys("Return")
@@ -260,6 +263,16 @@ def projector_of_site():
     server.shutdown()
 
 
+def terminal_goes(first):
+    process = subprocess.Popen(["nohup", player, first], env=environment, stdout=subprocess.DEVNULL,
+                               stderr=subprocess.DEVNULL)
+    window("first.zmv")
+    process.send_signal(signal.SIGHUP)
+    time.sleep(1)
+    same("nohup", process.poll(), None)
+    end(process, "the end after nohup")
+
+
 def display_goes():
     """As when the user logs out."""
     source = home / "store.od2"
@@ -333,6 +346,7 @@ def main():
         # Whole stacks: else a leak of the desktop's libraries may not show whose it is, and count as the player's.
         environment["ASAN_OPTIONS"] = "fast_unwind_on_malloc=0"
         command_line(first)
+        terminal_goes(first)
         display_goes()
         unwinding, environment["ASAN_OPTIONS"] = environment["ASAN_OPTIONS"], "detect_leaks=0"  # it is slow
         libraries_missing()

@@ -71,7 +71,7 @@ TEST_F(CopyFiles, AFolderIsCopiedWholeOrNotAtAll) {
     const std::error_code error = copyFileSystemObject(top / "large", folder, OnClash::kReplace);
     setrlimit(RLIMIT_FSIZE, &before);
     signal(SIGXFSZ, handler);
-    EXPECT_TRUE(error);
+    EXPECT_EQ(error, std::errc::file_too_large);
     EXPECT_EQ(read(folder / "large"), "old");
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
 }
