@@ -156,8 +156,7 @@ void memberDeleted(Ork1Object& object, Ork1Atom name) {
 }
 
 void memberRead(Player& player, Ork1Object* holder, Ork1Atom name, Ork1Atom value) {
-    constexpr uint16_t kRead = 1;
-    if (auto* session = attached(player)) session->checkWatch(holder, name, value, kRead);
+    if (auto* session = attached(player)) session->checkWatch(holder, name, value, debugger::kReads);
 }
 
 void fault(Player& player, Fault fault, const char* text) {

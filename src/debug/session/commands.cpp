@@ -55,10 +55,9 @@ struct DebuggerSession::Commands {
     static void focus(DebuggerSession& session, TagReader& body) { session.setFocus(body.readI32()); }
     template <uint32_t added>
     static void dump(DebuggerSession& session, TagReader& body) {
-        constexpr uint32_t kMembers = 2;
         const int32_t id = body.readI32();
         const char* name = textIn(body);
-        const uint32_t flags = (body.atEnd() ? kMembers : body.readU32()) | added;
+        const uint32_t flags = (body.atEnd() ? debugger::kWithMembers : body.readU32()) | added;
         ork2::PlayerDebugger* code = session.stoppedCode();
         if (!code) return session.sendDump(id, name, flags);
         ByteWriter out;

@@ -35,13 +35,12 @@ Ork1Machine& DebuggerSession::machine() const {
 
 // What the scripts' machine has to look after. Code that it has decoded before goes by the old rules.
 void DebuggerSession::updateMachine(bool decodeAnew) {
-    constexpr uint16_t kRead = 1;
     auto& debugging = machine().debugging;
     const bool attached = isAttached();
     const bool hasWorld = player_.rootMovie && !player_.rootMovie->usesOrk2();
     const bool stores = attached && hasWorld && (!squelch_ || !watches_.empty());
     const bool reads = attached && std::ranges::any_of(watches_, [](const auto& watch) {
-                           return watch.second.flags & kRead;
+                           return watch.second.flags & debugger::kReads;
                        });
     decodeAnew |= stores != debugging.reportsStores || reads != debugging.reportsReads;
     debugging.reportsObjects = attached && hasWorld && !squelch_;

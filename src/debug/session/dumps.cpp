@@ -13,8 +13,6 @@
 
 using debugger::Notice;
 
-enum DumpFlag : uint32_t { kByGetters = 1, kWithMembers = 2 };
-
 // --- Registers, and the names that the function's parameters or the debug information give them
 
 struct DebuggerSession::Registers {
@@ -78,7 +76,7 @@ bool DebuggerSession::findTarget(int32_t id, const char* name, uint32_t flags, O
     Ork1Object* object = objectOf(id);
     if (!object) return false;
     if (!*name) return *target = Ork1Atom::rawObject(object), true;
-    if ((flags & kByGetters) && machine().getMemberOrVariable(object, atom, target)) return true;
+    if ((flags & debugger::kByGetters) && machine().getMemberOrVariable(object, atom, target)) return true;
     const Ork1Property* record = object->findProperty(atom);
     if (record) *target = record->value;
     return record;
@@ -89,7 +87,7 @@ void DebuggerSession::writeMembers(ByteWriter& out, Ork1Object& object, uint32_t
     for (uint32_t i = 0; i < object.count; ++i) {
         const Ork1Property& record = object.records[i];
         const bool asksGetters =
-            (flags & kByGetters) && !player_.scriptRun.abortScripts;  // there is still time
+            (flags & debugger::kByGetters) && !player_.scriptRun.abortScripts;  // there is still time
         if (!record.isEmpty()) writeProperty(out, record, asksGetters ? &object : nullptr, parent);
     }
 }
@@ -118,7 +116,7 @@ void DebuggerSession::sendDump(int32_t id, const char* name, uint32_t flags) {
     const Evaluation evaluation(*this);
     if (findTarget(id, name, flags, &target)) {
         writeMember(out, id, name, 0, target);
-        Ork1Object* object = flags & kWithMembers ? objectOf(idOfValue(target)) : nullptr;
+        Ork1Object* object = flags & debugger::kWithMembers ? objectOf(idOfValue(target)) : nullptr;
         if (object) writeMembers(out, *object, flags, id);
         if (TimelineThread* clip = object ? object->getDisplayObject() : nullptr)
             writeClipProperties(out, *clip, id);

@@ -151,4 +151,12 @@ enum class ValueType : uint16_t {
     kTypeHeader = 19,  // no value: the members behind it are those of a type
 };
 
+// What to do with a watched member.
+enum Watching : uint16_t { kReads = 1, kWrites = 2 };
+
+enum DumpFlag : uint32_t { kByGetters = 1, kWithMembers = 2, kWithoutMethods = 4, kWithHeaders = 8 };
+
+// Of a member, beside its attributes.
+inline constexpr uint32_t kHasGetter = 0x80000, kHasSetter = 0x100000;
+
 }  // namespace debugger

@@ -102,7 +102,6 @@ void DebuggerSession::writeMember(ByteWriter& out, int32_t parent, const char* n
 // With a holder the getter is asked; without one it is shown itself.
 void DebuggerSession::writeProperty(ByteWriter& out, const Ork1Property& property, Ork1Object* holder,
                                     int32_t parent) {
-    constexpr uint32_t kHasGetter = 0x80000, kHasSetter = 0x100000;
     const Ork1Atom name = property.nameAtom();
     const std::string text = textOfName(name);
     uint32_t flags = property.attributes();
@@ -113,7 +112,8 @@ void DebuggerSession::writeProperty(ByteWriter& out, const Ork1Property& propert
     if (getter.isObject() && machine().getMemberOrVariable(holder, name, &value))
         return writeMember(out, parent, text.c_str(), flags, value);
     if (getter.isObject() || setter.isObject()) {
-        flags |= (getter.isObject() ? kHasGetter : 0) | (setter.isObject() ? kHasSetter : 0);
+        flags |=
+            (getter.isObject() ? debugger::kHasGetter : 0) | (setter.isObject() ? debugger::kHasSetter : 0);
         value = getter.isObject() ? getter : setter;
     }
     writeMember(out, parent, text.c_str(), flags, value);
@@ -141,9 +141,8 @@ void DebuggerSession::reportVariable(int32_t id, const char* name, Ork1Atom valu
 }
 
 void DebuggerSession::reportMember(Ork1Object& object, Ork1Atom name, Ork1Atom value, uint16_t attributes) {
-    constexpr uint16_t kWrite = 2;
     if (player_.scriptRun.installingClassLibrary) return;
-    checkWatch(&object, name, value, kWrite);
+    checkWatch(&object, name, value, debugger::kWrites);
     reportVariable(idOf(&object), textOfName(name), value, attributes);
 }
 

@@ -148,7 +148,7 @@ uint32_t flagsOf(const Namespace* ns) {
 void PlayerDebugger::listType(MemberVisitor& visitor, Atom object, const Traits* type, uint32_t flags,
                               bool isStatic) {
     for (; type; type = isStatic ? nullptr : type->base.get()) {
-        if (flags & kWithHeaders) visitor.typeHeader(type->format()->toUTF8());
+        if (flags & debugger::kWithHeaders) visitor.typeHeader(type->format()->toUTF8());
         type->bindings.forEach([&](const MultinameHashtable::Entry& entry) {
             if (!core_.finds(entry.since())) return;
             const Binding binding = Binding::fromWord(entry.value);
@@ -164,7 +164,7 @@ void PlayerDebugger::listType(MemberVisitor& visitor, Atom object, const Traits*
                     visitor.value(
                         object, name,
                         memberFlags | (isConstant ? MemberVisitor::kConstant : MemberVisitor::kPlain), value);
-            } else if (binding.isMethod() && !(flags & kWithoutMethods)) {
+            } else if (binding.isMethod() && !(flags & debugger::kWithoutMethods)) {
                 visitor.method(object, name, memberFlags, *type->methods()[binding.index()]);
             } else if (binding.isAccessor() && (!isStatic || entry.name()->equalsLatin1("prototype"))) {
                 visitor.accessor(object, name, memberFlags, binding);
@@ -188,7 +188,7 @@ void PlayerDebugger::listValues(MemberVisitor& visitor, Atom object, uint32_t fl
             return object.object()->nextValue(index);
         });
         if (!index || found.flags) return;
-        if ((flags & kWithoutMethods) && isFunction(found.value)) continue;
+        if ((flags & debugger::kWithoutMethods) && isFunction(found.value)) continue;
         visitor.value(object, name.string()->toUTF8(), memberFlags, found.value);
     }
 }
@@ -200,7 +200,7 @@ void PlayerDebugger::listPrototypes(MemberVisitor& visitor, Atom object, uint32_
         for (int32_t i = 1; i <= int32_t(table.capacity()); ++i) {  // also what scripts do not enumerate
             const Atom key = table.keyAt(i), value = takeAtom(table.valueAt(i));
             if (key.isNull() || key == core_.names.constructor->atom()) continue;
-            if ((flags & kWithoutMethods) && isFunction(value)) continue;
+            if ((flags & debugger::kWithoutMethods) && isFunction(value)) continue;
             visitor.value(at->atom(), core_.string(key)->toUTF8(), MemberVisitor::kReadOnly, value);
         }
     }

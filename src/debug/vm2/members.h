@@ -15,8 +15,8 @@ class MemberVisitor {
         kReadOnly = 0x4,
         kDynamic = 0x20000,
         kThrown = 0x40000,  // the value is the text of an error
-        kHasGetter = 0x80000,
-        kHasSetter = 0x100000,
+        kHasGetter = debugger::kHasGetter,
+        kHasSetter = debugger::kHasSetter,
         kStatic = 0x200000,
         kConstant = 0x400004,
         kPrivate = 0x800000,

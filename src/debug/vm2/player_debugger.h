@@ -55,7 +55,6 @@ class PlayerDebugger final : public ApiService, private Debugger, private CallOb
     struct TypedText {  // a value as the debugger writes it
         const char *text, *type;
     };
-    enum DumpFlag : uint32_t { kByName = 1, kWithMembers = 2, kWithoutMethods = 4, kWithHeaders = 8 };
     void writeFrame(ByteWriter& out, uint32_t index);
     void writeMember(ByteWriter& out, uint32_t object, const char* name, uint32_t flags);
     void setVariable(uint32_t object, const char* name, TypedText value);

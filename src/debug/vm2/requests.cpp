@@ -138,13 +138,13 @@ void PlayerDebugger::writeMember(ByteWriter& out, uint32_t id, const char* name,
         }
     } else if (object.isObject() && !*name) {
         found.value = object;
-    } else if (object.isObject() && (flags & kByName)) {
+    } else if (object.isObject() && (flags & debugger::kByGetters)) {
         const Owner owner = findMember(object, name);
         found = evaluate(getterTimeLimit, [&] { return readFrom(owner); });
     }
     writeRecord(out, id, name, found.flags, found.value);
-    if (!(flags & kWithMembers) || found.flags) return;
-    MemberWriter writer(*this, out, id, !(flags & kWithoutMethods));
+    if (!(flags & debugger::kWithMembers) || found.flags) return;
+    MemberWriter writer(*this, out, id, !(flags & debugger::kWithoutMethods));
     if (found.value.isNamespace()) {
         writer.value(found.value, "uri", 0, Atom::fromString(found.value.ns()->uri()));
         writer.value(found.value, "prefix", 0, found.value.ns()->prefix());

@@ -20,7 +20,6 @@ uint32_t PlayerDebugger::holderEndingWith(uint16_t half, const char* name) {
 // Only slots are watched, and only for changes.
 PlayerDebugger::WatchChange PlayerDebugger::setWatch(uint32_t id, const char* name, uint16_t kind,
                                                      uint16_t tag) {
-    constexpr uint16_t kReads = 1, kChanges = 2;
     String* const interned = core_.internStringUTF8(name);
     uint32_t at = 0;
     while (at < watches_.size() &&
@@ -29,12 +28,12 @@ PlayerDebugger::WatchChange PlayerDebugger::setWatch(uint32_t id, const char* na
     Watch* known = at < watches_.size() ? watches_[at].get() : nullptr;
     if (!kind) {
         if (!known) return {};
-        const WatchChange change{true, kChanges, known->tag};
+        const WatchChange change{true, debugger::kWrites, known->tag};
         watches_.removeAt(at);
         return change;
     }
     const Atom object = knownObject(id);
-    if ((kind & kReads) || !object.isObject()) return {};
+    if ((kind & debugger::kReads) || !object.isObject()) return {};
     const Owner found = findMember(object, name);
     if (!found.isFound || !found.object.isObject()) return {};
     ScriptObject* const owner = found.object.object();

@@ -20,8 +20,7 @@ class DevicesRequest final : public PanelRequest {
     DevicesRequest(Player& player, SecurityContext& context)
         : PanelRequest(player, context, Topic::kDevices) {}
 
-    void describe(Ork1Object& input) override {
-        input.setNumberMemberByName("mode", 2);
+    void describe(Ork1Object&) override {
         StorageState::of(player).settings.store.put("panel",
                                                     Ork1Atom::smallInteger(SettingsManager::kPrivacy));
     }
@@ -60,7 +59,6 @@ class StorageRequestPanel final : public PanelRequest {
         constexpr int64_t kKilobyte = 1024;
         countOthers();
         const int64_t used = StorageState::of(player).objects.bytesUsed(storageSites(*context));
-        input.setNumberMemberByName("mode", 1);
         StorageState::of(player).settings.store.put("panel",
                                                     Ork1Atom::smallInteger(SettingsManager::kStorage));
         input.setNumberMemberByName("kcurrent", double((used + kKilobyte - 1) / kKilobyte));
@@ -121,7 +119,6 @@ class DomainRequest final : public PanelRequest {
           target_(target) {}
 
     void describe(Ork1Object& input) override {
-        input.setNumberMemberByName("mode", 5);
         input.setStringMemberByName("domain", source_.c_str());
         input.setStringMemberByName("accessorDomain", siteNamesForPanel(source_).c_str());
         input.setStringMemberByName("providerDomain", siteNamesForPanel(target_).c_str());

@@ -10,7 +10,8 @@
 // What the settings panel is opened for: a question to the user, or the settings that he wants to see.
 class PanelRequest : public GCRootRegion {
   public:
-    enum class Topic { kSettings, kDevices, kStorage, kDomains, kInstallation };
+    // By the numbers that the panel's movie knows.
+    enum class Topic { kSettings = 0, kStorage = 1, kDevices = 2, kInstallation = 3, kDomains = 5 };
 
     PanelRequest(Player& player, SecurityContext& context, Topic topic)
         : GCRootRegion(player.gc), player(player), context(&context), topic(topic) {}

@@ -94,8 +94,6 @@ bool ProductRequest::add(std::unique_ptr<ProductRequest> request) {
 // --- What the panel says
 
 void ProductRequest::describe(Ork1Object& input) {
-    constexpr int kInstallMode = 3;
-    input.setNumberMemberByName("mode", kInstallMode);
     input.setStringMemberByName("name", product_.name().c_str());
     input.setStringMemberByName("url", address(File::kDescription).c_str());
     input.setStringMemberByName("domain", kPanelDomain);

@@ -47,7 +47,6 @@ class SettingsRequest final : public PanelRequest {
         : PanelRequest(player, context, Topic::kSettings) {}
 
     void describe(Ork1Object& input) override {
-        input.setNumberMemberByName("mode", 0);
         input.setNumberMemberByName("kcurrent", kilobytes(objects().bytesUsed(storageSites(*context))));
         input_ = &input;
     }
@@ -217,6 +216,7 @@ void SettingsManager::showPanel(PanelRequest& request) {
     constexpr uint32_t kPanelNatives = 2107, kAnswer = 98;
     input->setStringMemberByName("domain", site.c_str());
     input->setStringMemberByName("site", siteNamesForPanel(site).c_str());
+    input->setNumberMemberByName("mode", int(request.topic));
     request.describe(*input);
     movie->scriptObject->setMemberByName("inputState", Ork1Atom::rawObject(input));
     movie->scriptObject->setMemberByName(
