@@ -7,6 +7,7 @@
 #include "foundation/player_globals.h"
 #include "media/pipeline/container/track_distance.h"
 #include "media/sound/mixer/mixer.h"
+#include "media/sound/mixer/voice_rate.h"
 #include "media/video/video_format.h"
 #include "memory/script_thread.h"
 #include "player/core/player.h"
@@ -22,6 +23,7 @@ SoundFormat soundFormatOf(const MediaMessage& message) {
 }
 
 SoundFormat decodedFormat(SoundFormat format) {
+    format = mixedFormat(format);
     return {uint8_t(SoundFormat::kRawLittleEndian << 4 | (3 - format.rateShift()) << 2 |
                     (format.sampleBytes() - 1) << 1 | (format.channels() - 1))};
 }
@@ -65,7 +67,6 @@ void SoundPlayback::add(MediaMessage message) {
     assert(script_thread::isCurrent());
     if (message.payload.size() < 2) return;  // silence
     codecId = soundFormatOf(message).codec();
-    voice_.convert(message);
     queue_.push(std::move(message));
 }
 
@@ -93,7 +94,7 @@ void SoundPlayback::skipTo(int32_t time) {
 AudioDecoder* SoundPlayback::begin(const MediaMessage& message) {
     const SoundFormat format = soundFormatOf(message);
     std::unique_ptr<AudioDecoder>& decoder = decoders_[format.codec()];
-    if (!decoder) decoder = createAudioDecoder(format);
+    if (!decoder) decoder = createMixedDecoder(format);
     if (decoder) decoder->begin({.format = format, .data = std::span(message.payload).subspan(1)}, false);
     return decoder.get();
 }

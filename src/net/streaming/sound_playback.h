@@ -3,7 +3,6 @@
 #include <map>
 #include <optional>
 
-#include "media/capture/rate_convert_state.h"
 #include "media/sound/mixer/channel.h"
 #include "net/streaming/message_queue.h"
 
@@ -56,7 +55,6 @@ class SoundPlayback {
     Player& player_;
     const int movieVersion_;
     MessageQueue queue_;
-    RateConvertState voice_;
     std::map<SoundFormat::Codec, std::unique_ptr<AudioDecoder>> decoders_;  // each keeps its state
 
     SoundFormat format_;                // of the samples
