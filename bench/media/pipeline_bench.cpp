@@ -44,7 +44,7 @@ void screenVideo() {
 
 void openMp4(const char* path) {
     std::ifstream file(path, std::ios::binary);
-    Mp4MemorySource source;
+    MediaMemorySource source;
     source.append(asBytes(std::string(std::istreambuf_iterator<char>(file), {})));
     source.finish();
     Container::Opening opening;

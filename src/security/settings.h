@@ -13,9 +13,9 @@ bool isTrustedPath(Player& player, const char* url);
 // Answers through DomainRecord::decide() of the context's record, now or later.
 void askLegacyDomainMatch(Player& player, SecurityContext& context, const char* source, const char* target);
 
-// True: camera and microphone are muted for the movie. A change reaches the devices through
-// CameraList::privacyChanged() and MicrophoneList::privacyChanged().
-bool checkDevicePrivacy(Player& player, SecurityContext* context, bool mayAsk);
+// Camera and microphone, for the movie. A change reaches the devices through CameraList::privacyChanged() and
+// MicrophoneList::privacyChanged().
+bool areDevicesMuted(Player& player, SecurityContext* context, bool mayAsk);
 
 struct MicrophoneSettings {
     int32_t gain;

@@ -25,7 +25,7 @@ Camera::~Camera() {
 }
 
 bool Camera::isMuted(bool mayAsk) const {
-    return checkDevicePrivacy(player_, context, mayAsk);
+    return areDevicesMuted(player_, context, mayAsk);
 }
 
 double Camera::currentFps() const {

@@ -90,7 +90,7 @@ void Microphone::removeStream(const std::shared_ptr<StreamPublisher>& stream) {
 }
 
 bool Microphone::isMuted(bool mayAsk) const {
-    return checkDevicePrivacy(player_, held_->context, mayAsk);
+    return areDevicesMuted(player_, held_->context, mayAsk);
 }
 
 // The user is asked only when there is somebody to record for.

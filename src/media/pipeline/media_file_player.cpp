@@ -68,12 +68,12 @@ void MediaFilePlayer::openFile(Open open) {
 void MediaFilePlayer::beginDownload(FileSystem& files, bool preferTempFile, uint64_t declaredLength) {
     assert(script_thread::isCurrent());
     constexpr uint64_t kMostInMemory = 1 << 30;
-    const bool isLarge = declaredLength > kMostInMemory && declaredLength != Mp4DataSource::kUnknownLength;
+    const bool isLarge = declaredLength > kMostInMemory && declaredLength != MediaDataSource::kUnknownLength;
     std::unique_ptr<PlatformFileStream> file(preferTempFile || isLarge ? files.createTempFile() : nullptr);
     if (file) {
-        source_ = std::make_unique<Mp4FileSource>(std::move(file));
+        source_ = std::make_unique<MediaFileSource>(std::move(file));
     } else {
-        source_ = std::make_unique<Mp4MemorySource>();
+        source_ = std::make_unique<MediaMemorySource>();
     }
     source_->declareLength(declaredLength);
     startThread(nullptr);
@@ -108,7 +108,7 @@ uint64_t MediaFilePlayer::bytesLoaded() const {
 
 uint64_t MediaFilePlayer::bytesTotal() const {
     const Lock lock(lock_);
-    return source_ && source_->totalLength() != Mp4DataSource::kUnknownLength ? source_->totalLength() : 0;
+    return source_ && source_->totalLength() != MediaDataSource::kUnknownLength ? source_->totalLength() : 0;
 }
 
 // --- The stream's side
@@ -174,7 +174,7 @@ bool MediaFilePlayer::hasWork() const {
 void MediaFilePlayer::openSource(Lock& lock, const Open& open) {
     lock.unlock();
     std::unique_ptr<PlatformFileStream> file = open();
-    std::unique_ptr<Mp4DataSource> source(file ? new Mp4FileSource(std::move(file)) : nullptr);
+    std::unique_ptr<MediaDataSource> source(file ? new MediaFileSource(std::move(file)) : nullptr);
     if (source) source->finish();
     lock.lock();
     source_ = std::move(source);

@@ -86,7 +86,7 @@ class MediaFilePlayer : public std::enable_shared_from_this<MediaFilePlayer> {
 
     mutable std::mutex lock_;              // for all below; the source is set once
     std::condition_variable wake_, news_;  // for the thread, and from it
-    std::unique_ptr<Mp4DataSource> source_;
+    std::unique_ptr<MediaDataSource> source_;
     std::deque<MediaMessage> ring_;
     size_t ringBytes_ = 0;
     TrackDistance tracks_;      // of all that has been read since the start or the last seek

@@ -187,7 +187,7 @@ bool LocalConnection::connect(std::string_view name) {
     if (wanted.empty() || wanted.size() > LocalExchange::kLongestName) return false;
 
     sandbox_ = context().sandboxType();
-    const AllRights playersOwn(player);
+    const AllRights rights(player);
     LocalConnections& all = LocalConnections::of(player);
     const auto add = [&] {
         LocalConnections::Locked exchange(all, kPatience);

@@ -54,7 +54,7 @@ class NetStream::Download final : public LoadTarget {
   private:
     Member<NetStream> stream_;
     const std::weak_ptr<MediaFilePlayer> file_;
-    uint64_t length_ = Mp4DataSource::kUnknownLength;
+    uint64_t length_ = MediaDataSource::kUnknownLength;
     bool hasBegun_ = false;
 };
 

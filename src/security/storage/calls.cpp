@@ -69,7 +69,7 @@ void askLegacyDomainMatch(Player& player, SecurityContext& context, const char* 
     settings->askLegacyDomainMatch(context, source, target);
 }
 
-bool checkDevicePrivacy(Player& player, SecurityContext* context, bool mayAsk) {
+bool areDevicesMuted(Player& player, SecurityContext* context, bool mayAsk) {
     SettingsManager* const settings = settingsOf(player);
     return !settings || settings->isMuted(context, mayAsk);
 }

@@ -106,7 +106,7 @@ bool SettingsManager::showSettings(int32_t page, const SecurityContext* asker) {
         if (isFromNetwork(asker) && !takePage(player_, asker)) return false;
         const std::string address =
             player_.globals->settingsSiteUrl + "/go/player_settings_" + player_.globals->language;
-        const AllRights playersOwn(player_);
+        const AllRights rights(player_);
         return player_.openUrlInWindow(address.c_str(), "_blank");
     }
     const PanelRequest* const first = requests_.empty() ? nullptr : requests_.front().get();

@@ -13,7 +13,7 @@ constexpr size_t kHeaderSize = 5;
 
 // The configuration, fifty frames, the end.
 Messages videoOf(const char* name) {
-    Mp4MemorySource source;
+    MediaMemorySource source;
     source.append(asBytes(mediaFile(name)));
     source.finish();
     Container::Opening opening;

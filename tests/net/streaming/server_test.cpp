@@ -75,7 +75,7 @@ TEST_F(ServerTest, callsAndIsCalled) {
 
 // The messages of a film, as a server sends them.
 std::vector<MediaMessage> messagesOf(const std::string& film) {
-    Mp4MemorySource source;
+    MediaMemorySource source;
     source.append(asBytes(film));
     source.finish();
     Container::Opening opening;

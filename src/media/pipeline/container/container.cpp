@@ -5,7 +5,7 @@
 #include "media/pipeline/container/zms_container.h"
 #include "media/video/video_format.h"
 
-std::unique_ptr<Container> Container::open(Mp4DataSource& source, Options options, Opening& opening) {
+std::unique_ptr<Container> Container::open(MediaDataSource& source, Options options, Opening& opening) {
     uint8_t start[8];
     const bool isToCome = !source.holds(0, sizeof start) && source.willHold(0, sizeof start);
     opening = isToCome ? Opening::kNeedsData : Opening::kUnknownFormat;

@@ -20,7 +20,7 @@ class Container {
     enum class Seeking { kDone, kDoneQuietly, kUnfinished, kNeedsData, kInvalidTime };
 
     // By its first bytes. `opening` tells why there is none.
-    static std::unique_ptr<Container> open(Mp4DataSource& source, Options options, Opening& opening);
+    static std::unique_ptr<Container> open(MediaDataSource& source, Options options, Opening& opening);
 
     virtual ~Container() = default;
     virtual Reading next(MediaMessage& message) = 0;

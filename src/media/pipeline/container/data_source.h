@@ -11,11 +11,11 @@ class PlatformFileStream;
 
 // The bytes of a media file, which may still be arriving. One thread appends while another reads; what is
 // stored never changes.
-class Mp4DataSource {
+class MediaDataSource {
   public:
     static constexpr uint64_t kUnknownLength = UINT64_MAX;
 
-    virtual ~Mp4DataSource() = default;
+    virtual ~MediaDataSource() = default;
 
     bool append(std::span<const uint8_t> data);          // false: there is no room
     bool read(uint64_t offset, std::span<uint8_t> out);  // false unless all of it is there
@@ -47,7 +47,7 @@ class Mp4DataSource {
 };
 
 // In pages, so that a long download never moves what it has stored. At most 4 GiB.
-class Mp4MemorySource final : public Mp4DataSource {
+class MediaMemorySource final : public MediaDataSource {
   private:
     static constexpr uint64_t kPageSize = 256 * 1024, kMostPages = 16384;
 
@@ -58,10 +58,10 @@ class Mp4MemorySource final : public Mp4DataSource {
 };
 
 // A local file, or the temporary file of a download.
-class Mp4FileSource final : public Mp4DataSource {
+class MediaFileSource final : public MediaDataSource {
   public:
-    explicit Mp4FileSource(std::unique_ptr<PlatformFileStream> file);
-    ~Mp4FileSource() override;
+    explicit MediaFileSource(std::unique_ptr<PlatformFileStream> file);
+    ~MediaFileSource() override;
 
   private:
     bool readAt(uint64_t offset, std::span<uint8_t> out) override;

@@ -29,7 +29,7 @@ std::optional<Mp4Box> readBox(BigEndianReader& boxes) {
     return Mp4Box{header->type, BigEndianReader(boxes.readUpTo(header->bodySize))};
 }
 
-Mp4FileBox Mp4FileBox::at(Mp4DataSource& source, uint64_t position) {
+Mp4FileBox Mp4FileBox::at(MediaDataSource& source, uint64_t position) {
     uint8_t bytes[kLongHeader];
     for (const uint32_t size : {kShortHeader, kLongHeader}) {
         if (!source.holds(position, size))

@@ -4,7 +4,7 @@
 
 #include "foundation/big_endian.h"
 
-class Mp4DataSource;
+class MediaDataSource;
 
 // An MP4 file is boxes in boxes. Each begins with its size and four letters for its type.
 
@@ -28,7 +28,7 @@ std::optional<Mp4Box> readBox(BigEndianReader& boxes);
 // A box at the top of a file.
 struct Mp4FileBox {
     enum class State { kFound, kNeedsData, kNoMore };
-    static Mp4FileBox at(Mp4DataSource& source, uint64_t position);
+    static Mp4FileBox at(MediaDataSource& source, uint64_t position);
 
     uint64_t end() const { return bodyOffset + bodySize; }
 

@@ -54,7 +54,7 @@ MediaMessage wrapperOf(const Mp4Sample& sample) {
 
 }  // namespace
 
-std::unique_ptr<Container> Mp4Container::open(Mp4DataSource& source, Options options, Opening& opening) {
+std::unique_ptr<Container> Mp4Container::open(MediaDataSource& source, Options options, Opening& opening) {
     Mp4Movie movie;
     const Mp4Parser::Result result = Mp4Parser::parse(source, movie);
     if (result != Mp4Parser::Result::kComplete) {
@@ -66,7 +66,7 @@ std::unique_ptr<Container> Mp4Container::open(Mp4DataSource& source, Options opt
     return opening == Opening::kOpen ? std::move(container) : nullptr;
 }
 
-Mp4Container::Mp4Container(Mp4DataSource& source, Options options, Mp4Movie movie)
+Mp4Container::Mp4Container(MediaDataSource& source, Options options, Mp4Movie movie)
     : source_(source),
       encoding_(options.amf3Data ? DataEncoding::kAmf3 : DataEncoding::kAmf0),
       movie_(std::move(movie)),

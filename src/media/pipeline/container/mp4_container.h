@@ -10,8 +10,8 @@
 // samples are listed when it is opened, so a seek is a search in that list.
 class Mp4Container final : public Container {
   public:
-    static std::unique_ptr<Container> open(Mp4DataSource& source, Options options, Opening& opening);
-    Mp4Container(Mp4DataSource& source, Options options, Mp4Movie movie);
+    static std::unique_ptr<Container> open(MediaDataSource& source, Options options, Opening& opening);
+    Mp4Container(MediaDataSource& source, Options options, Mp4Movie movie);
 
     Reading next(MediaMessage& message) override;
     Seeking seek(int32_t timeMs) override;
@@ -25,7 +25,7 @@ class Mp4Container final : public Container {
     void repeatWhatStillHolds();
     void repeatLastPicture();
 
-    Mp4DataSource& source_;
+    MediaDataSource& source_;
     const DataEncoding encoding_;
     const Mp4Movie movie_;
     const std::vector<Mp4Sample> samples_;

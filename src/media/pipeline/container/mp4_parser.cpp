@@ -69,7 +69,7 @@ const Mp4Parser::BoxKind* Mp4Parser::kindOf(FourCc type) {
 
 // --- The walk
 
-Mp4Parser::Result Mp4Parser::parse(Mp4DataSource& source, Mp4Movie& movie) {
+Mp4Parser::Result Mp4Parser::parse(MediaDataSource& source, Mp4Movie& movie) {
     return Mp4Parser(source, movie).parseFile();
 }
 

@@ -8,14 +8,14 @@
 class Mp4Parser {
   public:
     enum class Result { kComplete, kNeedsData, kBroken };
-    static Result parse(Mp4DataSource& source, Mp4Movie& movie);  // from the start, into an empty movie
+    static Result parse(MediaDataSource& source, Mp4Movie& movie);  // from the start, into an empty movie
 
   private:
     // False: the file is broken. A box that ends too early reads as zeros, and ends the list that it is in.
     using Handler = bool (Mp4Parser::*)(Mp4Box& box);
     struct BoxKind;
 
-    Mp4Parser(Mp4DataSource& source, Mp4Movie& movie) : source_(source), movie_(movie) {}
+    Mp4Parser(MediaDataSource& source, Mp4Movie& movie) : source_(source), movie_(movie) {}
     Result parseFile();
     static const BoxKind* kindOf(FourCc type);
     bool parseBox(Mp4Box& box);
@@ -51,7 +51,7 @@ class Mp4Parser {
     bool readAssetString(Mp4Box& box);
     bool readItems(Mp4Box& box);
 
-    Mp4DataSource& source_;
+    MediaDataSource& source_;
     Mp4Movie& movie_;
     std::vector<uint8_t> loaded_;  // the body of the box at the top of the file that is being read
     uint64_t loadedOffset_ = 0;

@@ -3,7 +3,7 @@
 #include "media/pipeline/container/data_source.h"
 #include "media/pipeline/container/mp4_parser.h"
 
-static std::optional<std::string> readPacket(Mp4DataSource& source, const Mp4FileBox& box) {
+static std::optional<std::string> readPacket(MediaDataSource& source, const Mp4FileBox& box) {
     constexpr std::string_view kXmp = "\xBE\x7A\xCF\xCB\x97\xA9\x42\xE8\x9C\x71\x99\x94\x91\xE3\xAF\xAC";
     constexpr uint64_t kTooLong = 64 * 1024 * 1024;
     uint8_t type[kXmp.size()];
@@ -14,7 +14,7 @@ static std::optional<std::string> readPacket(Mp4DataSource& source, const Mp4Fil
     return isRead ? std::optional(decodeMp4Text(bytes)) : std::nullopt;
 }
 
-void Mp4XmpScanner::parse(Mp4DataSource& source) {
+void Mp4XmpScanner::parse(MediaDataSource& source) {
     while (!finished_ && !packet) {
         const Mp4FileBox box = Mp4FileBox::at(source, position_);
         if (box.state == Mp4FileBox::State::kNeedsData) return;

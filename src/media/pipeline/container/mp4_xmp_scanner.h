@@ -4,13 +4,13 @@
 #include <optional>
 #include <string>
 
-class Mp4DataSource;
+class MediaDataSource;
 
 // Looks for the XMP packet of an MP4 file. Its box counts when it stands before the movie box, or behind it
 // with only boxes of its own type between.
 class Mp4XmpScanner {
   public:
-    void parse(Mp4DataSource& source);  // goes on as far as the file has arrived
+    void parse(MediaDataSource& source);  // goes on as far as the file has arrived
 
     std::optional<std::string> packet;
 

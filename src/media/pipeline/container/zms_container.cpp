@@ -31,7 +31,7 @@ void sendLater(MediaMessage& picture, int32_t timeMs) {
 
 }  // namespace
 
-std::unique_ptr<Container> ZmsContainer::open(Mp4DataSource& source, Options options, Opening& opening) {
+std::unique_ptr<Container> ZmsContainer::open(MediaDataSource& source, Options options, Opening& opening) {
     constexpr uint32_t kFlags = 4;
     constexpr uint8_t kHasPictures = 1;
     uint8_t header[5];  // the flags, and how long it is
@@ -47,7 +47,7 @@ std::unique_ptr<Container> ZmsContainer::open(Mp4DataSource& source, Options opt
     return std::make_unique<ZmsContainer>(source, options, hasPictures, headerSize + kTrailerSize);
 }
 
-ZmsContainer::ZmsContainer(Mp4DataSource& source, Options options, bool hasPictures, uint64_t firstTag)
+ZmsContainer::ZmsContainer(MediaDataSource& source, Options options, bool hasPictures, uint64_t firstTag)
     : source_(source),
       options_(options),
       hasPictures_(hasPictures),

@@ -8,8 +8,8 @@
 // It has no table of contents, so the places to seek to are noted while it is read.
 class ZmsContainer final : public Container {
   public:
-    static std::unique_ptr<Container> open(Mp4DataSource& source, Options options, Opening& opening);
-    ZmsContainer(Mp4DataSource& source, Options options, bool hasPictures, uint64_t firstTag);
+    static std::unique_ptr<Container> open(MediaDataSource& source, Options options, Opening& opening);
+    ZmsContainer(MediaDataSource& source, Options options, bool hasPictures, uint64_t firstTag);
 
     Reading next(MediaMessage& message) override;
     Seeking seek(int32_t timeMs) override;
@@ -30,7 +30,7 @@ class ZmsContainer final : public Container {
     bool seekBehindPictures(int32_t timeMs);
     const Tag* lastStart() const;  // that pictures can be decoded from; null: there is none
 
-    Mp4DataSource& source_;
+    MediaDataSource& source_;
     const Options options_;
     const bool hasPictures_;
     std::vector<Tag> index_;  // of all tags before `indexEnd_`

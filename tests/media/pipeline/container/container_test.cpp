@@ -81,7 +81,7 @@ struct Reader {
     }
 
     Container::Options options;
-    Mp4MemorySource source;
+    MediaMemorySource source;
     Opening opening;
     Reading reading = Reading::kNeedsData;
     std::unique_ptr<Container> container;
@@ -101,7 +101,7 @@ std::string edits(std::initializer_list<uint32_t> values) {
 TEST(DataSource, readsAcrossPagesAndOnlyWhatIsThere) {
     std::string bytes(300000, 0);
     for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = char(i % 251);
-    Mp4MemorySource source;
+    MediaMemorySource source;
     ASSERT_TRUE(source.append(asBytes(bytes).first(1000)) && source.append(asBytes(bytes).subspan(1000)));
     std::vector<uint8_t> out;
     ASSERT_TRUE(source.readOnto(262100, 100, out));

@@ -6,7 +6,7 @@
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     constexpr int kMessagesAtOnce = 300;
     const Container::Options options{.amf3Data = bool(size & 1), .waitsAtTheEnd = bool(size & 2)};
-    Mp4MemorySource source;
+    MediaMemorySource source;
     source.declareLength(size);
     std::unique_ptr<Container> container;
     for (const std::span half : {std::span(data, size / 2), std::span(data + size / 2, data + size)}) {
