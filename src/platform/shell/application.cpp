@@ -37,6 +37,9 @@ namespace {
 
 // Seconds, for scripts that run while the program ends.
 constexpr unsigned kPatience = 2, kPatienceForPaper = 60;
+// Milliseconds that a program without a movie tells why. A job may have sent the output to a file, and nobody
+// looks at its screen.
+constexpr double kLongestNotice = 60000;
 
 std::atomic<bool> endSignal = false;
 const int endSignalEvent = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);  // wakes the loop
@@ -102,7 +105,10 @@ int Application::run(const std::vector<std::string>& movies) {
     }
     if (quitting_) return 0;  // while a first script has waited for the user
     if (players_.empty() && (ownMovie_ || !movies.empty())) {
+        host::Timer* const end = host::startTimer(
+            kLongestNotice, kLongestNotice, [](void*) { host::quit(); }, nullptr);
         showProblems();
+        host::stopTimer(end);
         return 1;
     }
     if (players_.empty()) {
