@@ -23,11 +23,12 @@ struct DevicePlace {
 // the next.
 class DeviceNames {
   public:
-    // A search takes time, and movies may ask in each frame.
-    const std::vector<std::string>& update(std::vector<std::string> (*search)()) {
-        constexpr int32_t kPauseMs = 1000;
-        if (millisecondsSince(searchedAt_) < kPauseMs) return names_;
-        const std::vector<std::string> found = search();
+    // A search takes time, and movies may ask in each frame: who asks again and again never waits for it.
+    const std::vector<std::string>& update(std::vector<std::string> (*search)(bool waits)) {
+        constexpr int32_t kPauseMs = 1000, kOftenMs = 2 * kPauseMs;
+        const int64_t pause = millisecondsSince(searchedAt_);
+        if (pause < kPauseMs) return names_;
+        const std::vector<std::string> found = search(pause > kOftenMs);
         for (const std::string& name : found) {
             if (std::ranges::count(names_, name) >= std::ranges::count(found, name)) continue;
             const auto gone = std::ranges::find_if(names_, [&](const std::string& known) {

@@ -278,12 +278,14 @@ std::vector<Recorder> findRecorders() {
 constexpr auto kInputPatience = 500ms;  // a movie may wait
 
 // Nothing: the sound server hangs. It is not asked again before it has answered.
-std::optional<std::vector<Recorder>> askForRecorders() {
+std::optional<std::vector<Recorder>> askForRecorders(bool waits = true) {
     static std::mutex lock;
     static std::shared_future<std::vector<Recorder>> lastAnswer;
+    static std::optional<std::vector<Recorder>> known;  // from the answer before
     static Clock::time_point asked;
     std::unique_lock guard(lock);
     if (!lastAnswer.valid() || lastAnswer.wait_for(0s) == std::future_status::ready) {
+        if (lastAnswer.valid()) known = lastAnswer.get();
         std::packaged_task<std::vector<Recorder>()> search(findRecorders);
         lastAnswer = search.get_future();
         asked = Clock::now();
@@ -291,6 +293,7 @@ std::optional<std::vector<Recorder>> askForRecorders() {
         if (!thread.joinable()) return lastAnswer = {}, std::nullopt;
         thread.detach();
     }
+    if (!waits && known) return known;
     const auto answer = lastAnswer;
     const Clock::time_point end = asked + kInputPatience;
     guard.unlock();
@@ -373,9 +376,9 @@ void closeAudioOutput(AudioOutput* output) {
     delete output;
 }
 
-std::vector<std::string> audioInputs() {
+std::vector<std::string> audioInputs(bool waits) {
     std::vector<std::string> names;
-    for (const Recorder& recorder : askForRecorders().value_or(std::vector{defaultRecorder()}))
+    for (const Recorder& recorder : askForRecorders(waits).value_or(std::vector{defaultRecorder()}))
         names.push_back(recorder.name);
     return names;
 }

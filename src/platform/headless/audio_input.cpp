@@ -40,7 +40,7 @@ int recordingRate() {
     return openRate;
 }
 
-std::vector<std::string> audioInputs() {
+std::vector<std::string> audioInputs(bool) {
     const std::lock_guard guard(lock);
     return microphones;
 }

@@ -22,7 +22,9 @@ void wakeAudioOutput(AudioOutput* output);  // something plays from now on
 // No pull runs when this returns, so the caller must not hold a lock that the pull takes.
 void closeAudioOutput(AudioOutput* output);
 
-std::vector<std::string> audioInputs();  // the names of what can record; the desktop's default is the first
+// The names of what can record; the desktop's default is the first. A sound server may take its time to tell:
+// whoever doesn't wait gets what it has told before, and the next time what it tells now.
+std::vector<std::string> audioInputs(bool waits = true);
 
 // 16-bit mono at that rate. Null: it cannot be had.
 struct AudioInput;

@@ -215,6 +215,21 @@ TEST_F(MicrophoneTest, AnotherSourceTakesItsPlace) {
     EXPECT_EQ(std::ranges::count(stage.play(50), 2560), 441);
 }
 
+// A sound server may take its time to tell what there is.
+TEST(DeviceNames, WhoeverAsksAgainAndAgainNeverWaits) {
+    static std::string searches;
+    DeviceNames names;
+    host::step(5000);
+    for (const int pause : {0, 20, 1000, 1000, 5000}) {
+        host::step(pause);
+        names.update([](bool waits) {
+            searches += waits ? "waits " : "goes on ";
+            return std::vector<std::string>();
+        });
+    }
+    EXPECT_EQ(searches, "waits goes on goes on waits ");
+}
+
 TEST_F(MicrophoneTest, BothMachinesHearOfIt) {
     const odc::Bytes guest = odc::buildMovie(R"(#movie 8 100x100 50
         var m = Microphone.get();

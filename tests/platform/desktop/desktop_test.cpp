@@ -1002,6 +1002,11 @@ TEST_F(Desktop, AMicrophoneThatHangsHoldsNobodyUp) {
     EXPECT_EQ(heard, spoken);
     host::closeAudioInput(input);
     close(speaker);
+
+    const uint64_t later = host::microseconds();
+    EXPECT_EQ(host::audioInputs(false), Lines{"Default"});
+    EXPECT_LT(host::microseconds() - later, 450'000u);
+    close(open(pipe.c_str(), O_WRONLY));
 }
 
 TEST_F(Desktop, AfterARestartOfTheSoundServerItsDevicesAreOpenedAnew) {
