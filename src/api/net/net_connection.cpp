@@ -1,5 +1,6 @@
 #include "api/net/net_connection.h"
 
+#include "api/display/movie_clip.natives.h"
 #include "api/events/raise.h"
 #include "api/integration/toplevel.h"
 #include "api/net/net_connection.natives.h"
@@ -9,6 +10,7 @@
 #include "net/amf/ork2_writer.h"
 #include "peer/glue/peer_connection.h"
 #include "vm2/classes/arrays/array.h"
+#include "vm2/classes/objects/function.h"
 
 namespace ork2 {
 
@@ -148,22 +150,23 @@ CodeContext* contextForClient(Atom client) {
     return both ? &owner.codeContext().withRights(*both->securityContext) : nullptr;
 }
 
-// From the class library: no movie has meant it for the other side.
-static bool isInherited(Atom client, std::string_view name, Atom method) {
-    if (!client.isObject() || !method.isObject()) return true;
-    const MethodEnv* const env = method.object()->getMethodEnv();
-    const String* const key = client.object()->core().internStringUTF8(name);
-    return (!env || env->isOfLibrary()) && !client.object()->hasAtomProperty(key->atom());
+// The other side calls what a movie has written, or put there for it, such as `trace`. What the class library
+// can do with the client itself is for movies only, but it may play a clip: slides follow their lecture so.
+static bool isForOthers(PlayerToplevel& top, Atom client, Atom method) {
+    const MethodEnv* const env = method.isObject() ? method.object()->getMethodEnv() : nullptr;
+    if (!env) return false;
+    const bool worksOnClient = !method.object()->isMethodClosure() ||
+                               static_cast<MethodClosure*>(method.object())->savedThis.get() == client;
+    return !env->isOfLibrary() || !worksOnClient ||
+           env->method->declaringTraits == top.vm().classTraits(MovieClipNatives::kClass);
 }
 
-// A call that cannot be read, or that the client has no method for, is dropped. Inherited methods move clips,
-// but answer nothing, and those of the connection itself are only for its movie.
+// A call that cannot be read, or that the client has no method for, is dropped.
 NetEndpoint::CallResult NetEndpointObject::callClient(const ClientCall& call) {
     PlayerToplevel& top = PlayerToplevel::of(this);
     NetEndpoint::CallResult result;
     enterScripts(top.vm(), "[netData]", clientContext, [&] {
         const Atom method = memberOfClient(top, client, call.name);
-        const bool isLibrarys = isInherited(client, call.name, method);
         Atom answer, argv[1 + kMostArguments] = {client};
         uint32_t argc = 0;
         const Exception* const unreadable = tryScript(core(), Catch::kSwallow, [&] {
@@ -171,11 +174,10 @@ NetEndpoint::CallResult NetEndpointObject::callClient(const ClientCall& call) {
             if (call.isNameAmongValues) reader->readAmf0();
             while (reader->bytesAvailable() && argc < kMostArguments) argv[++argc] = reader->readAmf0();
         });
-        if (unreadable || !method.isObject() || (isLibrarys && client == atom())) return;
+        if (unreadable || !isForOthers(top, client, method)) return;
         const CallForTaker forClient(core(), contextForClient(client));
         Exception* const error = tryScript(core(), Catch::kSwallow, [&] {
             answer = top.op_call(method, int32_t(argc), argv);
-            if (isLibrarys) answer = Atom::undefined();
             result = writeMessageValues(top, objectEncoding, {&answer, 1});
         });
         if (error) dispatchAsyncErrorEvent(*this, call.name, error->atom);
@@ -213,7 +215,7 @@ NetConnection::Taken NetConnectionObject::takeRemoting(const NetConnection::Remo
             taken.isHandled = true;
         } else if (call.path.empty()) {
             const Atom method = memberOfClient(top, client, call.method);
-            if (!method.isObject() || (client == atom() && isInherited(client, call.method, method))) return;
+            if (!isForOthers(top, client, method)) return;
             taken.isHandled = true;
             Atom argv[1 + kMostArguments] = {client, value};
             uint32_t argc = 1;

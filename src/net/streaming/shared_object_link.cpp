@@ -202,6 +202,7 @@ void SharedObjectLink::applyEvent(Event type, AmfDataReader content) {
     }
 }
 
+// Not by the names of what a movie does with the object, or hears of the player about it.
 void SharedObjectLink::takeCall(AmfDataReader& content) {
     constexpr const char* kOwnMethods[] = {"connect", "send",      "flush",       "close",
                                            "getSize", "setFps",    "onSync",      "onStatus",

@@ -130,6 +130,28 @@ TEST_F(RemotingTest, answersWhoeverHasAsked) {
               "answer\n");
 }
 
+TEST_F(RemotingTest, inTheSecondMachineCallsWhatMoviesHaveWrittenAndPlaysClips) {
+    serve("a/gateway", packet({}, {{"hear", Values::list("you")},
+                                   {"removeChildAt", Values::list(0)},
+                                   {"nextFrame", Values::list()}}));
+    const odc::Bytes second = odc::buildMovie(withSites(R"(#movie 10 100x100 50 od3
+        function hear(who:String):void { trace("hello", who); }
+        var nc:NetConnection = new NetConnection();
+        addChild(new Sprite());
+        nc.client = this;
+        nc.objectEncoding = 0;
+        nc.connect("$a/gateway");
+        nc.call("ask", null);
+        stop();
+#frame
+        trace(numChildren, "end");
+        stop();
+    )"))
+                                  .bytes;
+    serve("a/main.zmv", {second.begin(), second.end()});
+    EXPECT_EQ(playUrl("$a/main.zmv"), "hello you\n1 ");
+}
+
 // Most gateways do not, some do.
 TEST_F(RemotingTest, inAmf0NothingDependsOnWhetherDatesHaveNumbers) {
     AmfDataWriter reply;  // {when: new Date(5), from: {name: "x"}, to: the same}

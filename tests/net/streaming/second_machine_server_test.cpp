@@ -57,6 +57,68 @@ TEST_F(SecondMachineServerTest, callsAndIsCalledInBothEncodings) {
     }
 }
 
+// Whatever object a movie makes its client, the library's methods of that are not for others, but for those
+// that play a clip: slides follow a lecture.
+TEST_F(SecondMachineServerTest, callsWhatMoviesHaveWritten) {
+    double waiting = 0;
+    rtmp.on["back"] = [&](const MediaMessage& message, double number) {
+        waiting = number;
+        AmfDataReader in(readCommandHead(message)->values.subspan(2));  // behind null and the text's marker
+        rtmp.sendCommand(Values(in.readString(), 1, nullptr, 1));
+    };
+    rtmp.on["_result"] = [&](const MediaMessage& message, double) {
+        const std::span<const uint8_t> values = readCommandHead(message)->values;
+        Values answer("_result", waiting);
+        answer.writeBytes({values.begin(), values.end()});
+        rtmp.sendCommand(answer);
+    };
+    rtmp.on["_error"] = [&](const auto&, double) {
+        rtmp.sendCommand(Values("_result", waiting, nullptr, "-"));
+    };
+    EXPECT_EQ(playOd3(R"(
+        package { public class Line extends NetConnection {
+            public function hear(...all):String { return "line " + all; }
+        } }
+        package { public class Drawer extends Sprite {
+            override public function getChildAt(at:int):DisplayObject { trace("own"); return null; }
+        } }
+        package { public dynamic class Any extends Proxy {
+            override proxy function getProperty(name:*):* { return Math.max; }
+        } }
+        package { public class Section extends Loader {} }
+        package { public class Chat extends LocalConnection {} }
+        var most:Function = Math.max, steps:Array = [], old:Array;
+        function get least():Function { return Math.min; }
+        function hear(...all):String { return "root " + all; }
+        var Old:Function = function():void {};
+        Old.prototype.hear = hear;
+        nc.objectEncoding = 0;
+        function ask(client:Object, ...names):void {
+            for each (var name:String in names) steps.push([client, name]);
+        }
+        function next(answer:* = null):void {
+            if (old) trace(old[1], answer);
+            old = steps.shift();
+            if (!old) return nc.close();
+            nc.client = old[0];
+            nc.call("back", new Responder(next), old[1]);
+        }
+        ask(this, "hear", "most", "least", "gotoAndStop", "getChildAt", "stage", "constructor", "valueOf");
+        ask(new Line(), "hear", "connect", "call");
+        ask(new Drawer(), "getChildAt", "getChildByName");
+        ask({close: hear, note: trace}, "close", "note", "hasOwnProperty");
+        ask(new Any(), "any");
+        ask(new Old(), "hear");
+        ask([1, 2], "join");
+        ask(new Section(), "loadBytes");
+        ask(new Chat(), "send");
+        on["NetConnection.Connect.Success"] = next;)"),
+              "NetConnection.Connect.Success status\nhear root 1\nmost 1\nleast 1\ngotoAndStop undefined\n"
+              "getChildAt -\nstage -\nconstructor -\nvalueOf -\nhear line 1\nconnect -\ncall -\n"
+              "own\ngetChildAt null\ngetChildByName -\nclose root 1\n1\nnote undefined\nhasOwnProperty -\n"
+              "any 1\nhear root 1\njoin -\nloadBytes -\nsend -\nNetConnection.Connect.Closed status\n");
+}
+
 TEST_F(SecondMachineServerTest, sharesAnObject) {
     auto tell = [this](std::vector<uint8_t> events) {
         AmfDataWriter out;
