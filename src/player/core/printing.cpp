@@ -79,10 +79,6 @@ const Rect* frameOf(const DisplayObject& object) {
     return frame.width() && frame.height() ? &frame : nullptr;
 }
 
-// Of the children, or of one of them: see openPartOf().
-Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* space, const Rect& view,
-                   const DisplayObject* only = nullptr);
-
 // As it is drawn: a layer of lines only, or in space, covers nothing.
 bool coversNext(DisplayObject& layer) {
     if (layer.has3DTransform()) return false;
@@ -94,22 +90,52 @@ bool coversNext(DisplayObject& layer) {
     return hasOutlines;
 }
 
-// Narrows a view by the object's hard mask.
-void lookThroughMask(DisplayObject& object, DisplayObject* space, Rect* view) {
+// What hard masks let through of a printed object, in its parent's twips.
+//
+// Of a clip they cut the bounds that scripts read: so all pages of a scrolled list begin at its side,
+// wherever their lines do. A loaded movie has its stage for that, and what lies beside it counts only where
+// it is seen: nothing that is parked there moves the rest.
+class OpenPart {
+  public:
+    // `frame`: the stage of a loaded movie; null for a clip.
+    OpenPart(DisplayObject& printed, const Rect* frame) : printed_(printed), frame_(frame) {}
+
+    Rect measure() const {
+        Matrix toParent;
+        toParent.setIdentity(printed_.player().version8RulesApply());
+        const bool onlySeen = frame_ != nullptr;
+        return printed_.parent ? among(*printed_.parent, toParent, everything(), onlySeen)
+                               : of(printed_, toParent, everything(), onlySeen);
+    }
+
+  private:
+    static Rect everything() {
+        Rect all;
+        all.setHuge();
+        return all;
+    }
+    // `outer`: from its parent to that of the printed object. `view`: what the masks around it let through.
+    Rect of(DisplayObject& object, const Matrix& outer, Rect view, bool onlySeen) const;
+    // Of the children. Those beside the printed object do not count, but layers among them may mask it.
+    Rect among(DisplayObject& parent, const Matrix& toSpace, const Rect& view, bool onlySeen) const;
+    void lookThroughMask(DisplayObject& object, Rect* view) const;
+
+    DisplayObject& printed_;
+    const Rect* const frame_;
+};
+
+void OpenPart::lookThroughMask(DisplayObject& object, Rect* view) const {
     DisplayObject* const mask = object.ext->maskLink;
     if (!mask || object.hasFlag(DisplayObject::kIsMask) || isMaskedSoftly(object)) return;
     if (scrollFrameOf(*mask, ScrollFrames::kNow)) return;  // also what that hides lets through
     if (hasUnmaskedBackground(object) && mask->isRenderedThroughCache()) return;
     Rect open;
-    includeBounds(*mask, space, true, &open, ScrollFrames::kNow);
+    includeBounds(*mask, printed_.parent, true, &open, ScrollFrames::kNow);
     view->intersect(open, view);
 }
 
-// What hard masks let through of an object with all that is in it. `outer`: from its parent to `space`.
-// `view`: what those around it let through. `frame`: what else it fills, or null.
-Rect openPartOf(DisplayObject& object, const Matrix& outer, DisplayObject* space, Rect view,
-                const Rect* frame = nullptr) {
-    lookThroughMask(object, space, &view);
+Rect OpenPart::of(DisplayObject& object, const Matrix& outer, Rect view, bool onlySeen) const {
+    lookThroughMask(object, &view);
     Rect part;
     if (object.has3DTransform()) {
         object.ext->bitmapCache->place->boundsAround(object, false, ScrollFrames::kNow, &part);
@@ -124,29 +150,29 @@ Rect openPartOf(DisplayObject& object, const Matrix& outer, DisplayObject* space
         } else {
             object.contentBounds(true, &part);
         }
-        if (frame) part.unionWith(*frame, &part);
+        if (&object == &printed_ && frame_) part.unionWith(*frame_, &part);
         Matrix toSpace = object.matrix, rest = outer;
         toSpace.concat(rest, &toSpace);
         toSpace.transformRect(part, &part);
-        if (!isBox) part.unionWith(openPartAmong(object, toSpace, space, view), &part);
+        if (!isBox) part.unionWith(among(object, toSpace, onlySeen ? view : everything(), onlySeen), &part);
     }
     part.intersect(view, &part);
     return part;
 }
 
-Rect openPartAmong(DisplayObject& parent, const Matrix& toSpace, DisplayObject* space, const Rect& view,
-                   const DisplayObject* only) {
+Rect OpenPart::among(DisplayObject& parent, const Matrix& toSpace, const Rect& view, bool onlySeen) const {
     Rect all, open;
     const DisplayObject* layer = nullptr;
     for (DisplayObject* child = parent.firstChild; child; child = child->nextSibling) {
         if (layer && child->depth > layer->ext->clipDepth) layer = nullptr;
-        const bool isWanted = !only || child == only;
-        if (!isWanted && !child->ext->clipDepth) continue;
-        const Rect part = openPartOf(*child, toSpace, space, layer ? open : view,
-                                     child == only ? frameOf(*child) : nullptr);
-        if (child == only || (!only && child->hasFlag(DisplayObject::kVisible))) all.unionWith(part, &all);
-        if (!child->ext->clipDepth || scrollFrameOf(*child, ScrollFrames::kNow) || !coversNext(*child))
-            continue;
+        const bool isLayer = child->ext->clipDepth, isPrinted = child == &printed_;
+        const bool isBeside = !isPrinted && &parent == printed_.parent;
+        if (isBeside && !isLayer) continue;
+        // Also what is hidden in a layer lets through.
+        const Rect part = of(*child, toSpace, layer ? open : view, onlySeen && !isLayer);
+        const bool mayShow = isPrinted || child->hasFlag(DisplayObject::kVisible);
+        if (!isBeside && (mayShow || !onlySeen)) all.unionWith(part, &all);
+        if (!isLayer || !coversNext(*child)) continue;
         layer = child;
         open = part;
     }
@@ -178,10 +204,7 @@ Rect pageOf(DisplayObject& object) {
         place.transformRect(*frame, &whole);
     }
     if (object.has3DTransform()) return whole;
-    Rect all;
-    all.setHuge();
-    const Rect open = object.parent ? openPartAmong(*object.parent, toParent, object.parent, all, &object)
-                                    : openPartOf(object, toParent, nullptr, all, frame);
+    const Rect open = OpenPart(object, frame).measure();
     if (open.isEmpty()) return whole;
     if (!frame || !open.contains(whole)) return open;
     return hasScrolled(*frame, whole, open) ? *frame : whole;

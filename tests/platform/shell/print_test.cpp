@@ -1346,6 +1346,27 @@ function add(clip, x, y, width, height) {
         {"its own", od2 + "f.setMask(m); add(f, 0, 520, 150, 100);", odc::Language::kOd2},
         {"its own, in the second machine", od3 + "f.mask = m; add(f, 0, 520, 150, 100);",
          odc::Language::kOd3},
+        {"its own, over a list that has scrolled to lines that begin further right",
+         od3 + R"(var list = addChild(new Sprite());
+for each (var at in [0, 60]) {
+  var line = list.addChild(new Sprite());
+  line.graphics.beginFill(0xC0);
+  line.graphics.drawRect(at, at && 530, 60, 20);
+}
+list.x = 20; list.y = -480; list.mask = m;
+add(list, 0, 500, 120, 50);
+)",
+         odc::Language::kOd3},
+        {"none, and a hidden part that keeps a margin free", od3 + R"(var card = addChild(new Sprite());
+for each (var at in [0, 50]) {
+  var part = card.addChild(new Sprite());
+  part.graphics.beginFill(0xC0);
+  part.graphics.drawRect(at, at, 20, 20);
+  part.visible = at > 0;
+}
+add(card, 0, 0, 70, 70);
+)",
+         odc::Language::kOd3},
         {"a layer over it", od2 + "add(p.f, 0, 520, 150, 100);", odc::Language::kOd2},
         {"a layer over what is in it", od3 + "add(p, 10, 20, 150, 150);", odc::Language::kOd3},
         {"one that scrolls, which does not count",
@@ -1398,6 +1419,15 @@ TEST_F(Print, ALoadedMovieFillsItsPageWhereverItStands) {
 #place blue - 4 500 40
 #place blue - 5 -150 0
 #place red - 6 -60 0
+#clip drawer
+#place red - 1
+#end
+#place drawer drawer 7 -60 70
+#clip cover
+#place drawer hole 1
+#end
+#place cover cover 8 600 40 clip=9
+#place blue - 9 600 40
 )";
     const std::string od2 = R"(#movie 9 200x200 20
 #box hole 200 60 000000
@@ -1457,13 +1487,17 @@ function add(clip, x, y, width, height) {
          odc::Language::kOd2},
         {"below a mask that also shows what is parked before its stage",
          od2 + "function addAll() { s._x = 100; s._y = 30; m._xscale = 200; m._y = 70; s.setMask(m);\n"
-               "add(s, 0, 40, 200, 60); }",
+               "s.drawer._visible = false; add(s, 0, 40, 200, 60); }",
          odc::Language::kOd2},
         {"scrolled below a mask, beyond its stage",
          od2 + "function addAll() { s._y = -280; s.setMask(m); add(s, 0, 280, 200, 60); }",
          odc::Language::kOd2},
         {"scrolled below a mask, to what lies before its stage",
          od2 + "function addAll() { s._x = 150; m._xscale = 50; s.setMask(m); add(s, -150, 0, 100, 60); }",
+         odc::Language::kOd2},
+        {"scrolled below a mask, to what shows through a hidden part of a layer",
+         od2 + "function addAll() { s._x = -560; s.cover.hole._visible = false; s.setMask(m);\n"
+               "add(s, 560, 0, 80, 60); }",
          odc::Language::kOd2},
         {"scrolled by its page alone, beyond its stage",
          od2 + "function addAll() { s._y = -260; add(s, 0, 260, 200, 100); }", odc::Language::kOd2},
