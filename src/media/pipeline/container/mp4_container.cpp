@@ -169,9 +169,7 @@ Container::Seeking Mp4Container::seek(int32_t timeMs) {
         next_ = samples_.size();
         return Seeking::kInvalidTime;
     }
-    // Times are rounded: who adds the length of a picture to its time may ask a moment too early for the
-    // next.
-    next_ = startFor(timeMs + 1);
+    next_ = startFor(timeMs + kRoundingMs);
     owesMetaData_ = !next_;
     owesXmp_ |= !next_;
     repeatWhatStillHolds();

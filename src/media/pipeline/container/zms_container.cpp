@@ -109,10 +109,17 @@ std::vector<ZmsContainer::Tag>::const_iterator ZmsContainer::tagFor(int32_t time
     return tag;
 }
 
-// With video, the first key frame from there on.
+// With video, the key frame at that time, or the first from there on.
 std::optional<uint64_t> ZmsContainer::findInIndex(int32_t timeMs) const {
     auto tag = tagFor(timeMs);
-    if (picturesEnd_) tag = std::find_if(tag, index_.end(), std::mem_fn(&Tag::isKey));
+    if (picturesEnd_) {
+        const auto keyFrom = [&](auto from) {
+            return std::find_if(from, index_.end(), std::mem_fn(&Tag::isKey));
+        };
+        const auto there = keyFrom(std::ranges::lower_bound(index_, timeMs - kRoundingMs, {}, &Tag::timeMs));
+        const bool isMeant = there != index_.end() && std::abs(there->timeMs - timeMs) <= kRoundingMs;
+        tag = isMeant ? there : keyFrom(tag);
+    }
     return tag == index_.end() ? std::nullopt : std::optional(tag->offset);
 }
 

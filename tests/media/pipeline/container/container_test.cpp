@@ -414,6 +414,29 @@ TEST(Zms, seeksForwardToAKeyFrame) {
     EXPECT_EQ(Reader(zmsFile(zmsTag(8, 0x12345678, "\x2F"))).read(), "a305419896:2F ");
 }
 
+// Who steps by the length of a picture may ask a millisecond too early or too late.
+TEST(Zms, seeksToTheKeyFrameThatIsMeant) {
+    const std::string first = zmsTag(9, 33, "\x12"), next = zmsTag(9, 67, "\x12"),
+                      last = zmsTag(9, 100, "\x12");
+    const std::string sound = zmsTag(8, 68, "\x2F");
+    const struct {
+        std::string tags;
+        int32_t time;
+        const char* then;
+    } cases[] = {
+        {first + next + last, 66, "v67:12 "},
+        {first + next + sound + last, 68, "v67:12 "},
+        {first + next + last, 65, "v33:12 "},
+        {first + next + sound + last, 69, "v100:12 "},
+    };
+    for (const auto& c : cases) {
+        Reader reader(zmsFile(c.tags));
+        reader.read();
+        EXPECT_EQ(reader.container->seek(c.time), Seeking::kDone);
+        EXPECT_EQ(reader.read(1), c.then) << c.time;
+    }
+}
+
 TEST(Zms, soundThatOutlastsThePicturesGoesOnFromAnyPlace) {
     std::string sounds;
     for (int i = 0; i < 90; ++i) sounds += zmsTag(8, i * 100, "\x2F");
