@@ -57,8 +57,9 @@ bool AvcVideoDecoder::decodeMessage(const MediaMessage& message) {
     } else if (packet == Mpeg4Packet::kFrame && (isPrimed_ || prime())) {
         ++framesSincePicture_;
         keptBack_.push_back(message.timestamp + compositionOffset);
-        if (std::exchange(isAtStart_, false)) start_ = keptBack_.back();
+        if (isAtStart_) start_ = keptBack_.back();
         decodeUnits(in.readRest(), keptBack_.back());
+        isAtStart_ = false;
     }
     return false;
 }
@@ -111,15 +112,18 @@ bool AvcVideoDecoder::feedParameterSets(BigEndianReader& record, int count, uint
 // --- Decoding
 
 void AvcVideoDecoder::decodeUnits(std::span<const uint8_t> bytes, int32_t timestamp) {
+    constexpr uint8_t kTypeBits = 31, kIdrSlice = 5;
     BigEndianReader in(bytes);
     while (in.remaining()) {
-        if (lengthBytesRead_ < lengthSize_) {
+        const bool isNewUnit = lengthBytesRead_ < lengthSize_;
+        if (isNewUnit) {
             unitLeft_ = unitLeft_ << 8 | in.readU8();
             if (++lengthBytesRead_ < lengthSize_) continue;
             decoder_.setTag({reinterpret_cast<const uint8_t*>(&timestamp), sizeof timestamp});
             feed(kStartCode);
         }
         const std::span<const uint8_t> piece = in.readUpTo(unitLeft_);
+        if (isAtStart_ && isNewUnit && !piece.empty() && (piece[0] & kTypeBits) == kIdrSlice) start_.reset();
         feed(piece);
         unitLeft_ -= uint32_t(piece.size());
         if (!unitLeft_) lengthBytesRead_ = 0;

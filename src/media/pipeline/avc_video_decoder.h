@@ -55,8 +55,8 @@ class AvcVideoDecoder final : public YuvVideoDecoder {
     uint32_t unitLeft_ = 0;  // bytes; until the length is whole, what has been read of it
 
     // Behind the first picture may come some that are shown before it. They build on others that the decoder
-    // has not seen, and are dropped.
-    bool isAtStart_ = true;
+    // has not seen, and are dropped. What follows an IDR picture is whole, whatever its times say.
+    bool isAtStart_ = true;         // until the first frame has gone in
     std::optional<int32_t> start_;  // timestamp of the first one, until a later one has come out
 
     size_t framesSincePicture_ = 0;

@@ -93,20 +93,22 @@ TEST(AvcDecoder, ignoresFramesAfterAConfigurationThatItRefuses) {
     }
 }
 
-// What builds on pictures before a jump comes behind the first picture, and would be shown before it.
-TEST(AvcDecoder, beginsWithTheFirstPictureAfterAJump) {
-    const Messages whole = videoOf("film.mp4");
+TEST(AvcDecoder, showsOnlyWholePicturesAfterAJump) {
+    const Messages whole = videoOf("open.mp4");
     const auto key = std::ranges::find_if(whole.begin() + 2, whole.end(), [](const MediaMessage& message) {
         return VideoFormat{message.payload[0]}.frameType() == VideoFormat::kKeyFrame;
     });
-    Messages later(key, whole.end());
     AvcVideoDecoder decoder;
-    play(decoder, Messages(whole.begin(), key));
+    const std::vector<uint32_t> all = play(decoder, whole);
     decoder.flushPictures();
-    const std::vector<uint32_t> pixels = play(decoder, later);
-    later.insert(later.begin() + 1, key - 2, key);
-    decoder.flushPictures();
-    EXPECT_EQ(play(decoder, later), pixels);
+    const std::vector<uint32_t> later = play(decoder, Messages(key, whole.end()));
+    EXPECT_EQ(later, std::vector(all.begin() + 20, all.end()));
+}
+
+TEST(AvcDecoder, losesNoPictureWhoseTimeIsOdd) {
+    Messages messages = videoOf("film.mp4");
+    messages[1].timestamp += 1000;
+    EXPECT_EQ(play(messages).size(), 50u);
 }
 
 TEST(AvcDecoder, losesNoPictureAtANewConfiguration) {

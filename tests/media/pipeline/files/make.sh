@@ -9,6 +9,8 @@ film() {  # NAME SIZE OPTION...
 tone=(-f lavfi -i "sine=1000:r=48000:d=2")
 film film.mp4 64x48 "${tone[@]}" -bf 2 -c:a aac -b:a 24k -movflags +faststart
 film tail.mov 50x38 "${tone[@]}" -bf 0 -c:a libmp3lame -b:a 32k -colorspace bt470bg
+# Behind each key frame come pictures that build on those before it.
+film open.mp4 64x48 -bf 2 -x264-params open-gop=1
 # From the middle of pictures that build on each other, and told to be shown before they are decoded. It is silent up
 # to picture 40.
 film whole.mp4 64x48 "${tone[@]}" -af "volume=0:enable='lt(t,1.6)'" -bf 2 -c:a aac -b:a 24k
