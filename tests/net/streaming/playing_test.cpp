@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "media/capture/voice_encoder.h"
 #include "memory/sanitizers.h"
 #include "platform/host/clock.h"
 #include "tests/net/streaming/cinema.h"
@@ -42,6 +43,23 @@ TEST(Playing, soundsAacAndMp3) {
         EXPECT_NEAR(crossings(side(cinema.play(1000))), 1000, 2) << name;
         cinema.play(800);
         EXPECT_TRUE(side(cinema.play(100)).empty()) << name;
+    }
+}
+
+TEST(Playing, voiceKeepsItsPitchAndItsTime) {
+    constexpr int kPacket = 512, kToneHz = 500, kSeconds = 5;
+    for (const SoundFormat format : {SoundFormat{0x52}, {0x42}}) {
+        const auto encoder = VoiceEncoder::create(format);
+        Samples voice = tone(kSeconds * format.rate(), double(kToneHz) / format.rate());
+        std::string tags;
+        for (size_t at = 0; at + kPacket <= voice.size(); at += kPacket) {
+            Bytes payload{format.word};
+            encoder->encode(std::span(voice).subspan(at, kPacket), 8, payload);
+            tags += zmsTag(8, int32_t(at) * 1000 / format.rate(), std::string(asText(payload)));
+        }
+        Cinema cinema("ns.play('voice');", {file("voice", zmsFile(tags))});
+        cinema.play(500);
+        EXPECT_NEAR(crossings(side(cinema.play(4000))), 4 * kToneHz, 1) << int(format.codec());
     }
 }
 
