@@ -87,6 +87,42 @@ TEST_F(RemotingTest, callsAGatewayOnceAFrame) {
     EXPECT_NE(request.find("Content-Type: application/x-amf"), request.npos);
 }
 
+// Neither by what the movie has hung on the connection, nor by functions of the class library that it has put
+// aside. What it has written for them they call, also where that is a built-in function.
+TEST_F(RemotingTest, serversCallOnlyWhatMoviesHaveWritten) {
+    serve("b/crossdomain.xml", policy("<allow-access-from domain='*'/>"));
+    const std::vector<uint8_t> steal = Values::list(withSites("$b/steal").c_str(), "POST");
+    std::vector<Part> calls;
+    for (const char* target : {"owner/loadVariables", "owner/LOADVARIABLES", "owner/plainLoad",
+                               "owner/ownLoad", "/1/loadVariables", "/1/plainLoad",
+                               "owner/loadVariables/call", "owner/getURL/prototype/constructor", "form/load",
+                               "form/read", "owner/_global/trace", "owner/_global/setInterval", "watch"})
+        calls.push_back({target, steal});
+    for (const char* target : {"owner/hear", "log", "/2/onResult"})
+        calls.push_back({target, Values::list(target)});
+    serve("a/gateway", packet({}, calls));
+    host::browsed();
+    for (const int version : {6, 8}) {
+        EXPECT_EQ(play(R"(
+            var secret = "secret", form = new LoadVars(), nc = new NetConnection();
+            MovieClip.prototype.plainLoad = MovieClip.prototype.loadVariables;
+            ownLoad = loadVariables;
+            form.read = form.load;
+            function hear(text) { trace("hears " + text); }
+            nc.owner = this; nc.form = form; nc.log = trace;
+            nc.connect("$a/gateway");
+            nc.call("ask", this);
+            nc.call("ask", {onResult: trace});
+            setTimeout(next, 400);
+            then(function() {});)",
+                       version),
+                  "hears owner/hear\nlog\n/2/onResult\n")
+            << version;
+        EXPECT_TRUE(requestsFor("b/steal").empty()) << version;
+        EXPECT_TRUE(host::browsed().empty()) << version;
+    }
+}
+
 TEST_F(RemotingTest, clipsHearAnswersWhileTheyAreThere) {
     serve("a/gateway", packet({}, {{"/1/onResult", Values("one")}, {"/2/onResult", Values("two")}}));
     EXPECT_EQ(call(R"(

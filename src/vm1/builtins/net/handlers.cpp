@@ -25,17 +25,24 @@ bool hasMethod(Ork1Object& object, const char* name) {
     return object.player().ork1->getMemberByName(&object, name, &handler) && handler.isObject();
 }
 
-// By a movie: what the class library can do is not for servers to ask. Under another name than the library's
-// a movie has put it there.
-bool hasWrittenMethod(Ork1Object& object, const char* name) {
+bool isLibrarys(const Ork1Object& function) {
+    const SecurityContext* const owner = function.securityContext;
+    return function.ext->native || (owner && owner->isClone);
+}
+
+// What a server calls by this name: a method that a movie has written. What the class library can do is not
+// for servers to ask, unless a movie has given it another name in a place that is meant for them. Null: none.
+Ork1Object* methodForServer(Ork1Object& object, const std::string& name, bool isMeantForServers) {
+    if (name.empty()) return nullptr;
     Ork1Machine& machine = *object.player().ork1;
-    const Ork1Atom key = machine.makeName(name);
+    const Ork1Atom key = machine.makeName(name.c_str());
     Ork1Atom method;
-    if (!machine.getMemberOrVariable(&object, key, &method) || !method.isObject()) return false;
-    const SecurityContext* const owner = method.object()->securityContext;
-    if (!method.object()->ext->native && !(owner && owner->isClone)) return true;
-    const Ork1Atom librarys = method.object()->functionName;
-    return !librarys.isNonEmptyName() || !machine.isSameName(key.text(), librarys);
+    if (!machine.getMemberOrVariable(&object, key, &method) || !method.isObject()) return nullptr;
+    Ork1Object* const function = method.object();
+    if (!isLibrarys(*function)) return function;
+    const Ork1Atom librarys = function->functionName;
+    const bool isRenamed = !librarys.isNonEmptyName() || !machine.isSameName(key.text(), librarys);
+    return isMeantForServers && isRenamed ? function : nullptr;
 }
 
 // True: somebody has heard it.
@@ -123,15 +130,14 @@ std::optional<std::vector<uint8_t>> callMethodFromOutside(Ork1Object& object, co
     std::optional<std::vector<uint8_t>> result;
     {
         const HandlerScope scope(object);
-        const std::string name(call.name);
-        if (hasWrittenMethod(object, name.c_str())) {
+        if (Ork1Object* const method = methodForServer(object, std::string(call.name), true)) {
             Ork1AmfReader reader(machine, call.values);
             Ork1Atom arguments[kMostArguments];
             uint32_t count = 0;
             while (reader.stream.remaining() && count < kMostArguments)
                 arguments[count++] = reader.readValue();
-            const Ork1Atom answer = machine.callByMessage(&object, name, {arguments, count});
             askWhoMayUse(object);
+            const Ork1Atom answer = machine.callObject(method, &object, arguments, count);
             Ork1AmfWriter writer(machine);
             writer.writeValue(answer);
             result = std::move(writer.stream.bytes);
@@ -167,7 +173,9 @@ NetConnection::Taken takeRemotingCall(Ork1Object& client, const NetConnection::R
             call.isBody && (method == "onResult" || method == "onStatus" || method == "onError");
         const bool isError =
             isAnswer && (method == "onError" || (method == "onStatus" && isErrorStatus(value)));
-        if (target && hasWrittenMethod(*target, method.c_str())) {
+        // A path leads to all that the movie has, and there it may have put aside what it replaces.
+        const bool isMeant = isAnswer || target == &client;
+        if (Ork1Object* const function = target ? methodForServer(*target, method, isMeant) : nullptr) {
             const bool isSpread = call.isBody && !isAnswer;
             std::vector<Ork1Atom> arguments;
             if (!isSpread) arguments.push_back(value);
@@ -177,7 +185,8 @@ NetConnection::Taken takeRemotingCall(Ork1Object& client, const NetConnection::R
                 value.object()->getElement(i, &element);
                 arguments.push_back(element);
             }
-            machine.callByMessage(target, method, arguments);
+            askWhoMayUse(*target);
+            machine.callObject(function, target, arguments.data(), uint32_t(arguments.size()));
             taken.isHandled = true;
         } else if (isError) {
             taken.isHandled = tellStatus(client, value, true);
