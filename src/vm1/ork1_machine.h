@@ -152,7 +152,7 @@ class Ork1Machine final : public GCRootRegion {
 
     // --- function_calls.cpp. Arguments lie on the operand stack, the first on top. True: the body of a
     // script function was queued, and the caller must run the loop; else the result is on the stack.
-    enum class CalledBy : uint8_t { kScript, kPlayer, kMessage };  // of a server or another window
+    enum class CalledBy : uint8_t { kScript, kPlayer, kMessage };  // of another window
     struct Call {
         Ork1Object* thisObject = nullptr;  // or, without a name, the function itself
         TimelineThread* clip = nullptr;    // in whose scope the name is looked up
@@ -186,7 +186,7 @@ class Ork1Machine final : public GCRootRegion {
     // when it has no such method.
     void callHandler(Ork1Object* object, const char* name, std::initializer_list<Ork1Atom> arguments = {});
     // Hands it a message from outside, which may name any method.
-    Ork1Atom callByMessage(Ork1Object* object, const std::string& name, std::span<const Ork1Atom> arguments);
+    void callByMessage(Ork1Object* object, const std::string& name, std::span<const Ork1Atom> arguments);
     // `name`: by which the caller has found it in `thisObject`, where that is known.
     Ork1Atom callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,
                         uint32_t count, Ork1Atom name = {});

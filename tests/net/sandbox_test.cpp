@@ -1451,6 +1451,44 @@ TEST_F(HandedOn, BuiltInFunctionsOfThePagesSiteServeNoGuestThatHasPutThemInItsPl
     }
 }
 
+// Where the player or a store calls them. They read for the page what it has put there itself.
+TEST_F(HandedOn, WhatAnAdvertisementPutsIntoObjectsOfAnOpenPageReadsNothingForIt) {
+    serve("a/private", "came=private");
+    const std::string put = R"(
+        function put(all) {
+            all.set.addProperty("source", function() {}, all.set.load);
+            all.named.addProperty("load", function() {}, all.named.load);
+            all.watched.watch(all.url, all.watched.load);
+            all.heard.onPage = all.heard.load;
+            all.below.__proto__ = {onPage: all.below.load, __proto__: all.below.__proto__};
+        })";
+    for (const int version : {7, 8}) {
+        EXPECT_EQ(playWithGuest(put + R"(
+            System.security.allowDomain("*");
+            function forms() {
+                var all = {url: "$a/private"}, names = ["set", "named", "watched", "heard", "below"];
+                for (var i in names) all[names[i]] = new LoadVars();
+                return all;
+            }
+            function use(all) {
+                var events = {};
+                OdBroadcaster.initialize(events);
+                events.addListener(all.heard);
+                events.addListener(all.below);
+                events.broadcastMessage("onPage", all.url);
+                all.set.source = all.named.load = all.watched[all.url] = all.url;
+            }
+            function look(all) { trace([all.set.came, all.named.came, all.watched.came, all.heard.came, all.below.came]); }
+            var own = forms(), open = forms();
+            later(function() { put(own); guest.put(open); use(own); use(open); });
+            later(function() {}); later(function() { look(own); look(open); });)",
+                                version, "System.security.allowDomain('a.localhost');" + put, 8),
+                  "private,private,private,private,private\n"
+                  "undefined,undefined,undefined,undefined,undefined\n")
+            << version;
+    }
+}
+
 // Built-in functions go on to work for him, too: the page's form reads nothing, and the section tells
 // nothing.
 TEST_F(HandedOn, AGuestReachesTheScriptsOfClosedListenersOnlyByABroadcasterOfThePage) {

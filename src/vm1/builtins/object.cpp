@@ -49,12 +49,11 @@ void unwatch(Ork1NativeCall& call, Ork1Object* object) {
 void addProperty(Ork1NativeCall& call, Ork1Object* object) {
     call.result = Ork1Atom::boolean(false);
     if (call.argumentCount < 3) return;
-    const Ork1Atom name = nameArgument(call, 0), setter = call.argument(2);
-    // A method of this name would take each value, whoever has sent it, for a call by its caller.
-    const bool isMethod = setter.isObject() && setter.object()->ext->native && name.isNonEmptyName() &&
-                          setter.object()->functionName.get().isNonEmptyName() &&
-                          call.machine().isSameName(name.text(), setter.object()->functionName);
-    if (!isMethod) call.result = Ork1Atom::boolean(object->addProperty(name, call.argument(1), setter, 0));
+    const Ork1Atom name = nameArgument(call, 0);
+    if (!object->addProperty(name, call.argument(1), call.argument(2), 0)) return;
+    if (Ork1PropertyHooks* const hooks = object->findHooks(name))
+        hooks->isSetterOfMovie = !call.player.scriptRun.installingClassLibrary;
+    call.result = Ork1Atom::boolean(true);
 }
 
 void valueOf(Ork1NativeCall& call, Ork1Object*) {

@@ -131,8 +131,9 @@ bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork
 
 // Any other function of the class library, and natives that movies have made: a guest may have put them in
 // the caller's way, and chooses what is below `this`. So they work for the caller, their own movie and that
-// of `this`, or of the object in which they were found. Where the player or the library looks them up there,
-// they work for all who may have put them there.
+// of `this`, or of the object in which they were found. Where the player or the library looks them up in what
+// another site's movie has changed, or a message names them, they work for all who may have brought that
+// about.
 [[gnu::noinline]] void enterTogether(Ork1Machine& machine, const Ork1Machine::Call& call,
                                      const Ork1Object& function, Ork1Atom thisValue) {
     const bool isPlain = !call.thisObject && (thisValue.isObject() || thisValue.isClip());
@@ -140,9 +141,11 @@ bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork
     askAlso(machine.player, function.securityContext);
     if (!holder) return;
     askAlso(machine.player, holder->securityContext);
-    const bool isByMovie =
-        call.by == Ork1Machine::CalledBy::kScript && !(call.name.isNonEmptyName() && runsLibrary(machine));
-    if (!isByMovie && !hasOwnName(machine, call, function)) askWhoMayUse(*holder);
+    const bool isByPlayer =
+        call.by == Ork1Machine::CalledBy::kPlayer || (call.name.isNonEmptyName() && runsLibrary(machine));
+    const bool isPlanted =
+        isByPlayer && mayHoldOthersFunctions(*holder) && !hasOwnName(machine, call, function);
+    if (isPlanted || call.by == Ork1Machine::CalledBy::kMessage) askWhoMayUse(*holder);
 }
 
 // What a chain of super objects stands for.
@@ -590,13 +593,13 @@ void Ork1Machine::callHandler(Ork1Object* object, const char* name,
     callAndPop(call, arguments.begin(), uint32_t(arguments.size()));
 }
 
-Ork1Atom Ork1Machine::callByMessage(Ork1Object* object, const std::string& name,
-                                    std::span<const Ork1Atom> arguments) {
+void Ork1Machine::callByMessage(Ork1Object* object, const std::string& name,
+                                std::span<const Ork1Atom> arguments) {
     Call call;
     call.thisObject = object;
     call.name = makeName(name.c_str());
     call.by = CalledBy::kMessage;
-    return callAndPop(call, arguments.data(), uint32_t(arguments.size()));
+    callAndPop(call, arguments.data(), uint32_t(arguments.size()));
 }
 
 Ork1Atom Ork1Machine::callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,

@@ -21,6 +21,7 @@ Ork1Object* functionOf(Ork1Machine& machine, Ork1Atom value) {
 
 Ork1PropertyHooks* Ork1Object::makeHooks(Ork1Atom name, bool caseSensitive) {
     forgetRow();
+    if (isOfOtherSite(*this)) takesFromOthers = true;
     Ork1Extension& own = ensureExtension();
     if (!own.hooks) own.hooks = gcNew<Ork1Hashtable<Ork1PropertyHooks>>(GC::of(this), 0);
     if (!own.hooks) return nullptr;

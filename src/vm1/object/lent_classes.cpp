@@ -19,6 +19,13 @@ SecurityContext* ownerOfParts(const Ork1Object& object) {
     return isOfOtherSite(object) ? object.securityContext.get() : nullptr;
 }
 
+bool mayHoldOthersFunctions(const Ork1Object& object) {
+    const Ork1Object* at = &object;
+    for (uint32_t steps = 0; at && !at->takesFromOthers && steps < Ork1Object::kMaxChain; ++steps)
+        at = at->protoObject;
+    return at;
+}
+
 void askWhoMayUse(const Ork1Object& object) {
     Player& player = object.player();
     if (!player.ork1->domainsDiffer || !player.rights.asker) return;

@@ -10,6 +10,9 @@ bool isOfOtherSite(const Ork1Object& object);  // than the running code
 // those that it has.
 SecurityContext* ownerOfParts(const Ork1Object& object);
 
+// A movie of another site has put objects, functions or accessors into it, or into what it inherits from.
+bool mayHoldOthersFunctions(const Ork1Object& object);
+
 // Before the player calls a built-in function that the object has, or answers a server: movies of other sites
 // that may use the object can have brought that about, so it is for them, too (askAlso).
 void askWhoMayUse(const Ork1Object& object);

@@ -139,6 +139,7 @@ Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putF
 [[gnu::noinline]] Ork1Property* Ork1Object::putMemberByAllRules(Ork1Atom name, Ork1Atom value,
                                                                 uint16_t putFlags) {
     if (!name.isNonEmptyName() || !mayChange(*this)) return nullptr;
+    if (value.isObject() && isOfOtherSite(*this)) takesFromOthers = true;
     Player& player = this->player();
     Ork1Machine& machine = *player.ork1;
     Ork1String* text = name.text();
@@ -229,7 +230,7 @@ Ork1Property* Ork1Object::runHooks(Ork1Atom name, Ork1Atom* value, Ork1Property*
         Ork1Atom setter = hooks->setter;
         if (Ork1Object* function = machine.toObject(&setter)) {
             Ork1PropertyHooks::Running running(hooks, machine.version());
-            machine.callAccessor(function, this, name, value);
+            machine.callAccessor(function, this, hooks->isSetterOfMovie ? Ork1Atom() : name, value);
         }
         if (clipIsGone()) return nullptr;
     }

@@ -63,6 +63,7 @@ void Ork1Object::clearProperties() {
         ext->hooks = nullptr;
     }
     flags &= kOfClip | kReported;
+    takesFromOthers = false;
     eventFlags = 0;
 }
 

@@ -119,6 +119,7 @@ class Ork1PropertyHooks final : public GCFinalizable {
 
     uint8_t depth = 0;
     bool running = false;
+    bool isSetterOfMovie = false;  // and not the class library's
 };
 
 // An object of the first script machine: members by name, a prototype in the member "__proto__", and who made
@@ -278,9 +279,10 @@ class Ork1Object : public GCRefCounted {
     uint8_t flags = 0;
     Ork1Kind kind = kPlainObject;
     enum class Row : uint8_t { kUnknown, kRising, kFalling } row = Row::kUnknown;  // see plain_arrays.cpp
-    uint32_t nameBits = 0;    // of all names that it has had: one without its bits is surely missing
-    uint32_t protoHint = 0;   // for the record of "__proto__"
-    uint32_t eventFlags = 0;  // a bit for each clip event whose handler it holds
+    bool takesFromOthers = false;  // a movie of another site has put objects, functions or accessors into it
+    uint32_t nameBits = 0;         // of all names that it has had: one without its bits is surely missing
+    uint32_t protoHint = 0;        // for the record of "__proto__"
+    uint32_t eventFlags = 0;       // a bit for each clip event whose handler it holds
     Member<SecurityContext> securityContext;           // of the movie whose code made it
     AtomMember1 functionName = Ork1Atom::undefined();  // a native one has that of the class library, or none
     Ork1Extension* ext;                                // never null
