@@ -280,6 +280,5 @@ void Raster::unscaleMatrix(const Matrix& in, Matrix* out) const {
     } else {
         unscale.setScale(0x10000 / scale_, 0x10000 / scale_);
     }
-    unscale.restX = unscale.restY = 1;  // halves go up, or what moves by whole pixels shakes
     out->concat(unscale, out);
 }

@@ -25,11 +25,11 @@ TEST(Raster, ClipsAndScales) {
     for (int version : {7, 8}) {
         Canvas halves(4, 4, 2, kPixels32, version);
         Matrix m;
-        m.set(3, 0, 0, 1, 41, 0, version > 7);
+        m.set(3, 0, 0, 1, 40, 0, version > 7);
         halves.raster.unscaleMatrix(m, &m);
         EXPECT_EQ(m.isFloat, version > 7);
         EXPECT_EQ(m.getA(), 1.5);
-        EXPECT_EQ(m.tx, 21);
+        EXPECT_EQ(m.tx, 20);
     }
 }
 

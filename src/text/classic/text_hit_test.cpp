@@ -81,9 +81,7 @@ struct FieldOnSurface {
                                                       : layoutPlace().letterSize();
     }
     SurfacePlace layoutPlace() const {  // in device fonts
-        Matrix toPixels = toSubpixels;
-        if (raster && raster->client) raster->unscaleMatrix(toSubpixels, &toPixels);
-        return SurfacePlace(toPixels);
+        return SurfacePlace(raster && raster->client ? wayToPixels(toSubpixels, *raster) : toSubpixels);
     }
 
     const Raster* raster;  // null: it has none yet

@@ -104,8 +104,7 @@ class DevicePainter final : public FieldPainter {
 std::unique_ptr<FieldPainter> newDevicePainter(TextField& field, const DrawContext& context, bool asMask) {
     if (const auto way = TurnedWay::of(*field.displayObject, context.matrix))
         return std::make_unique<DevicePainter>(field, context, way->upright, asMask, way);
-    Matrix toPixels;
-    field.displayObject->targetRaster()->unscaleMatrix(context.matrix, &toPixels);
+    const Matrix toPixels = wayToPixels(context.matrix, *field.displayObject->targetRaster());
     if (!toPixels.isPositiveScaleOnly()) return nullptr;
     return std::make_unique<DevicePainter>(field, context, toPixels, asMask);
 }

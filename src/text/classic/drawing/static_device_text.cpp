@@ -13,8 +13,8 @@
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/shape_reader.h"
-#include "raster/raster.h"
 #include "text/classic/drawing/device_picture.h"
+#include "text/classic/drawing/surface_place.h"
 #include "text/classic/field_definition.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_format.h"
@@ -97,7 +97,7 @@ bool drawWithDeviceFonts(DisplayObject& text, const DrawContext& context) {
         way->turn.invert(&back);
         toSubpixels.concat(back, &toPixels);
     } else {
-        text.targetRaster()->unscaleMatrix(context.matrix, &toPixels);
+        toPixels = wayToPixels(context.matrix, *text.targetRaster());
     }
     const std::vector<Run> runs = readRuns(text, toPixels);
     if (runs.empty()) return false;

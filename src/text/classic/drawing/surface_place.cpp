@@ -3,7 +3,16 @@
 #include <algorithm>
 #include <cmath>
 
+#include "raster/raster.h"
 #include "text/classic/lines/line_geometry.h"
+
+Matrix wayToPixels(const Matrix& toSubpixels, const Raster& raster) {
+    Matrix toPixels;
+    raster.unscaleMatrix(toSubpixels, &toPixels);
+    toPixels.tx = roundToInt(roundHalfUp(double(toSubpixels.tx) / raster.scale()));
+    toPixels.ty = roundToInt(roundHalfUp(double(toSubpixels.ty) / raster.scale()));
+    return toPixels;
+}
 
 // In steps that are more exact than the matrices of older movies are, so that those of newer ones show the
 // same. What is nearly as large as it is laid out keeps its letters on whole pixels. What shrinks away

@@ -4,6 +4,12 @@
 #include "foundation/geometry/rect.h"
 #include "text/classic/lines/seen_letters.h"
 
+class Raster;
+
+// The way to the surface's pixels for what stands on whole ones, as texts in device fonts do: halves go up,
+// or a text that moves by whole pixels would shake.
+Matrix wayToPixels(const Matrix& toSubpixels, const Raster& raster);
+
 // Where the layout of a field in device fonts lies on a surface. Lines are laid out once, and may be shown in
 // any size: only who paints them, or looks for what lies under the mouse, asks for this.
 struct SurfacePlace {

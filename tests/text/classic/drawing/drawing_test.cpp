@@ -237,6 +237,25 @@ TEST_F(DrawingTest, DeviceFontsAreLaidOutInPixelsAndCannotTurn) {
     }
 }
 
+// Half a pixel beside its corner, and wherever that is.
+TEST_F(DrawingTest, LabelsInDeviceFontsMoveWithTheirPanel) {
+    for (const int version : {7, 8}) {
+        TextField& f = place({.version = version, .flags = 0, .width = 30, .height = 20});
+        append(u"H");
+        const auto inPanel = [&](int32_t x, int32_t y) {
+            f.displayObject->matrix.tx = x * kTwipsPerPixel + kTwipsPerPixel / 2;
+            f.displayObject->matrix.ty = y * kTwipsPerPixel + kTwipsPerPixel / 2;
+            repaint();
+            Rect text = inked();
+            text.offset(-x, -y);
+            return text;
+        };
+        const Rect first = inPanel(0, 0);
+        EXPECT_FALSE(first.isEmpty());
+        for (int step = 1; step < 4; ++step) EXPECT_EQ(inPanel(step, 2 * step - 1), first) << version;
+    }
+}
+
 // Higher than the font says that its letters go.
 TEST_F(DrawingTest, CapitalsKeepTheirAccentsInTheFirstLine) {
     for (const int version : {5, 8}) {
