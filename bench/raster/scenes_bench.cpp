@@ -518,6 +518,16 @@ std::vector<Scene> makeScenes() {
     auto& paths = addStrokes("dashes_beside", {2, kRoundJoin, kNoCap});
     for (int i = 0; i < 3000; ++i) paths.push_back(spread(dashed(zigzag(1, 800))));
 
+    Path spirograph;
+    spirograph.closed = false;
+    spirograph.argb = 0xFF3366CC;
+    for (int i = 0; i < 20000; ++i) {
+        const double angle = i * 0.05, inner = angle * 7.13;
+        spirograph.points.push_back({kWidth / 2 + 220 * std::cos(angle) + 120 * std::cos(inner),
+                                     kHeight / 2 + 220 * std::sin(angle) - 120 * std::sin(inner)});
+    }
+    addStrokes("spirograph", {2}).push_back(spirograph);
+
     for (const char* name : {"turned", "rings", "letters", "large"})
         std::ranges::find(scenes, name, &Scene::name)->goal = 1;
 
@@ -528,7 +538,7 @@ std::vector<Scene> makeScenes() {
     multiplied.goal = 1;
     scenes.push_back(multiplied);
 
-    for (const char* name : {"small", "strokes"}) {
+    for (const char* name : {"small", "strokes", "spirograph"}) {
         Scene scene = *std::ranges::find(scenes, name, &Scene::name);
         scene.name += "_translucent";
         for (Path& path : scene.paths) path.argb = (path.argb & 0xFFFFFF) | 0x80000000;

@@ -1,6 +1,11 @@
 #include "raster/scan/fill_samples.h"
 
 #include <algorithm>
+#include <cstdlib>
+
+static int32_t directionOf(const EdgeCrossing& crossing) {
+    return crossing.falls ? -1 : 1;
+}
 
 void FillSamples::beginPaint(const Rect& clip) {
     left_ = clip.xmin;
@@ -73,19 +78,28 @@ void FillSamples::markMeetings(std::vector<uint64_t>* pixels) {
 // Of several edges there. An outline that winds goes on where the next one begins before the last one ends.
 bool FillSamples::isMeeting(int row, int32_t column) {
     if (crossings_.front().toggles) return true;
-    int winding = 0;
-    turns_.clear();  // by their places in the column
+    int32_t winding = 0;
+    turns_.clear();
     for (size_t i = count_; i-- > 0;) {
         const EdgeCrossing& crossing = crossings_[i];
         if (!(crossing.rows >> row & 1) || crossing.columns[row] > column) continue;
         if (crossing.columns[row] < column) {
-            winding += crossing.falls ? -1 : 1;
+            winding += directionOf(crossing);
         } else {
-            turns_.emplace_back(crossing, row);
+            addTurn(crossing, row);
         }
     }
+    return turnsReachNone(winding);
+}
+
+inline void FillSamples::addTurn(const EdgeCrossing& crossing, int row) {
+    turns_.push_back({crossing.places[row] & 0xFFFF, int32_t(turns_.size()), directionOf(crossing)});
+}
+
+// `winding`: to the left of the turns.
+bool FillSamples::turnsReachNone(int32_t winding) {
     if (winding == 0) return true;
-    std::stable_sort(turns_.begin(), turns_.end());
+    std::ranges::sort(turns_);
     return std::ranges::any_of(turns_, [&](const Turn& turn) { return (winding += turn.direction) == 0; });
 }
 
@@ -165,28 +179,39 @@ void FillSamples::addWindings(int word, Word* on) {
     }
 }
 
-// Of an outline with so many edges that it might wind more often than is counted. In their order meetings are
-// seen at once: two edges in one column, of which one is a border.
+// Of an outline with so many edges that it might wind more often than is counted. They are not sorted, which
+// would take most of the time, but listed by their columns.
 void FillSamples::findBorders(std::span<const EdgeCrossing> crossings) {
+    columns_.resize(std::max(columns_.size(), size_t(right_) + 1));
+    older_.resize(std::max(older_.size(), crossings.size()));
     for (int row = 0; row < kScale; ++row) {
-        turns_.clear();
-        for (size_t i = crossings.size(); i-- > 0;) {
-            if (crossings[i].rows >> row & 1) turns_.emplace_back(crossings[i], row);
+        for (uint32_t i = 0; i < crossings.size(); ++i) {
+            if (!(crossings[i].rows >> row & 1)) continue;
+            const int32_t place = std::clamp(crossings[i].columns[row], left_, right_);
+            Column& column = columns_[place];
+            ++(crossings[i].falls ? column.falls : column.rises);
+            older_[i] = std::exchange(column.newest, i);
+            crossed_[place >> 6].rows[row] |= uint64_t{1} << (place & 63);
         }
-        std::stable_sort(turns_.begin(), turns_.end());
-        int32_t sum = 0, last = left_;
-        bool wasBorder = false;
-        for (const Turn& turn : turns_) {
-            const int32_t column = turn.column();
-            const bool wasOff = sum == 0;
-            sum += turn.direction;
-            const bool isBorder = wasOff || sum == 0;
-            if (isBorder) toggle({{column, column, column, column}, {}, 0, 1u << row, 1});
-            if (meetings_ && column == last && (isBorder || wasBorder) && isInPixel(column))
-                markPixel(column, meetings_);
-            last = column;
-            wasBorder = isBorder;
+        int32_t winding = 0;
+        for (int word = firstWord(); word < endWord(); ++word) {
+            for (uint64_t bits = std::exchange(crossed_[word].rows[row], 0); bits; bits &= bits - 1)
+                winding = passColumn(row, word * 64 + std::countr_zero(bits), winding);
         }
     }
     meetings_ = nullptr;
+}
+
+// Returns the winding behind it.
+inline int32_t FillSamples::passColumn(int row, int32_t place, int32_t before) {
+    const Column column = std::exchange(columns_[place], {});
+    const int32_t behind = before + column.rises - column.falls;
+    if ((before == 0) != (behind == 0)) toggle({{place, place, place, place}, {}, 0, 1u << row, 1});
+    const bool isShared = column.rises + column.falls > 1,
+               mayReachNone = std::abs(before) <= (before > 0 ? column.falls : column.rises);
+    if (!meetings_ || !isShared || !mayReachNone || !isInPixel(place)) return behind;
+    turns_.clear();
+    for (uint32_t i = column.newest; i != kNoEdge; i = older_[i]) addTurn(crossings_[i], row);
+    if (behind == 0 || turnsReachNone(before)) markPixel(place, meetings_);
+    return behind;
 }

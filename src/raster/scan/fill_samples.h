@@ -3,6 +3,7 @@
 #include <emmintrin.h>
 
 #include <bit>
+#include <compare>
 #include <cstdint>
 #include <span>
 #include <utility>
@@ -55,15 +56,17 @@ class FillSamples {
 
   private:
     static constexpr int kMany = -1;  // as the kernel says it
+    // Of the edges that cross a row in one column.
     struct Turn {
-        Turn(const EdgeCrossing& crossing, int row)
-            : x(int64_t{crossing.columns[row]} << 16 | (crossing.places[row] & 0xFFFF)),
-              direction(crossing.falls ? -1 : 1) {}
-        int32_t column() const { return int32_t(x >> 16); }
-        bool operator<(const Turn& other) const { return x < other.x; }
-
-        int64_t x;  // 16.16
+        int32_t place;
+        int32_t number;  // of those in one place the newest edge comes first
         int32_t direction;
+        auto operator<=>(const Turn&) const = default;
+    };
+    static constexpr uint32_t kNoEdge = ~uint32_t{0};
+    struct Column {
+        int32_t rises = 0, falls = 0;  // edges by their direction
+        uint32_t newest = kNoEdge;
     };
     // How often an outline winds around each sample, in binary digits, of which each stands in a word.
     static constexpr int kDigits = 4;
@@ -73,6 +76,8 @@ class FillSamples {
 
     bool isInPixel(int32_t column) const;
     bool isMeeting(int row, int32_t column);
+    void addTurn(const EdgeCrossing& crossing, int row);
+    bool turnsReachNone(int32_t winding);
     int neededDigits() const;
     void toggle(const EdgeCrossing& crossing);
     template <class Change>
@@ -81,6 +86,7 @@ class FillSamples {
     void countWinding(const EdgeCrossing& crossing);
     void addWindings(int word, Word* on);
     void findBorders(std::span<const EdgeCrossing> crossings);
+    int32_t passColumn(int row, int32_t place, int32_t before);
     template <class Take>
     void takeFew(Take take);
     template <class Take>
@@ -94,7 +100,7 @@ class FillSamples {
     size_t count_ = 0;
     CoveredWord words_[SpanKernels::kMostCrossings * kScale];
     int covered_ = 0;            // words, if the edges were few; else -1
-    std::vector<Word> crossed_;  // samples that an edge has crossed, while meetings are looked for
+    std::vector<Word> crossed_;  // samples that an edge has crossed, while all edges are looked at
 
     // Of one with many edges:
 
@@ -104,11 +110,15 @@ class FillSamples {
 
     // If it winds
     std::vector<Turn> turns_;
-    // Where findBorders() is to mark them, if at all.
-    std::vector<uint64_t>* meetings_ = nullptr;
     std::vector<Winding> windings_;  // the changes
     int digits_ = 0;                 // that are used; 0: changes_ tells all
     Winding atLeft_{};               // of a word, while the changes are added up
+
+    // If it might wind more often than they count
+
+    std::vector<Column> columns_;                // of one row of samples, where crossed_ tells
+    std::vector<uint32_t> older_;                // by edge: the next one in its column
+    std::vector<uint64_t>* meetings_ = nullptr;  // to be marked, if at all
 };
 
 template <class Pass, class Take>

@@ -431,3 +431,36 @@ TEST(Paint, RowsOfAllKindsLookAlike) {
     };
     for (int round = 0; round < 300; ++round) ASSERT_EQ(paint(round, false), paint(round, true)) << round;
 }
+
+// Few, more and very many edges of one fill are followed in ways of their own, which also have to agree on
+// pixels that are covered in two parts.
+TEST(Paint, EdgesFurtherAlongTheRowChangeNothing) {
+    constexpr int kWidth = 100, kHeight = 12, kTangle = 20, kStrokes = 6;
+    auto paint = [](int round, int strokesBeside) {
+        std::mt19937 random(round);
+        auto number = [&](int n) { return int(random() % n); };
+        Canvas c(kWidth, kHeight, 4, kPixels32Alpha);
+        c.surface.fillRect({0, kWidth, 0, kHeight}, kBefore);
+        c.raster.destinationPainted = true;
+        const auto veil = [&] { return c.solid((random() & 0xFFFFFF) | 0x60000000); };
+        c.addRect(0, 0, kWidth, kHeight, veil());
+        FillColorRecord* const fill = veil();
+        RasterEdge* edges = nullptr;
+        for (int i = 0; i < kStrokes + strokesBeside; ++i) {
+            const int left = i < kStrokes ? 0 : kTangle, right = i < kStrokes ? kTangle : kWidth;
+            const double width = 1 + number(24) / 4.0, from = left + number(4 * (right - left - 8)) / 4.0,
+                         to = number(2) ? from : from + number(4) / 4.0;
+            edges = c.outline({from, 0, from + width, 0, to + width, kHeight, to, kHeight}, fill, kWinding,
+                              false, edges);
+        }
+        c.addEdges(edges, fill);
+        c.raster.flush();
+        std::vector<uint32_t> pixels;
+        for (int i = 0; i < kTangle * kHeight; ++i) pixels.push_back(c.at(i % kTangle, i / kTangle));
+        return pixels;
+    };
+    for (int round = 0; round < 500; ++round) {
+        const auto alone = paint(round, 0);
+        for (const int beside : {6, 50}) ASSERT_EQ(paint(round, beside), alone) << round << ", " << beside;
+    }
+}
