@@ -18,9 +18,11 @@ def hear(*texts):
             assert line, f"it has ended without {text}"
             print(line, end="")
 
-file, line, frame = "stopped.od2", 4, "_root._currentframe"  # the first line of the function
+# The first line of the function, a member, and what follows the error: in OD2 the movie loads itself anew.
+file, line, member, last = "stopped.od2", 4, "_global.Infinity = Infinity", ["The movie waits"]
 if has_bytecode := "bytecode" in sys.argv[2]:
-    file, line, frame = "stopped.od3", 5, "this.currentFrame"
+    file, line, member, last = "stopped.od3", 5, "this.currentFrame = 1", []
+path, _, value = member.partition(" = ")
 try:
     hear("Waiting for a movie")
     started.append(subprocess.Popen(sys.argv[1:3]))
@@ -28,8 +30,9 @@ try:
     if has_bytecode:  # which is loaded when there is a debugger, and waits before its first line
         hear(file)
     for typed, *heard in ((f"break {file}:{line}",), ("continue", f"{file}:{line}"), ("over", f"{file}:{line + 1}"),
-                          ("locals", "sum = 5", "$arguments = 2", "a = 2", "b = 3"), (f"print {frame}", " = 1"),
-                          ("set sum number 40",), ("continue", "total 40", "next frame", "An error", f"{file}:11")):
+                          ("locals", "sum = 5", "$arguments = 2", "a = 2", "b = 3"),
+                          (f"print a\nprint {path}", "a = 2", f" = {value}"), ("set sum number 40",),
+                          ("continue", "total 40", "next frame", "An error", f"{file}:11"), ("continue", *last)):
         print(">", typed)
         print(typed, file=debugger.stdin, flush=True)
         hear(*heard)

@@ -1,6 +1,6 @@
 """Remote debugger: a program for the terminal, whose "help" explains it, and a library for tests.
    d = Debugger(); start the player; d.wait("stop"); d.send("over"); print(d.wait("stop"))"""
-import select, socket, struct, sys
+import contextlib, select, socket, struct, sys
 # name kind fields. u i h b d s: u32 i32 u16 u8 f64 text; L line and file; n( ): u32 count, h( ): u16 count;
 # v: value of message 28; M: member record; *: all that is left
 MESSAGES = """menu 0 uu property 1 ihs bye 2 - object 3 i gone 4 i trace 5 s noTarget 6 s depth 7 - badWith 8 - chain 9 -
@@ -65,8 +65,9 @@ class Debugger:
             source = self.socket or self.listener
             if not select.select([source], [], [], seconds)[0]: return None
             if not self.socket: self.socket = self.listener.accept()[0]; continue
-            more = self.socket.recv(1 << 20)
-            if not more: self.socket = None; return None
+            try: more = self.socket.recv(1 << 20)
+            except ConnectionError: more = b""  # it has ended without reading what was sent
+            if not more: self.socket, self.data = None, b""; return None
             self.data += more
         size, kind = struct.unpack_from("<II", self.data)
         name, form = NAMES.get(kind, (f"?{kind}", "*"))
@@ -87,7 +88,8 @@ class Debugger:
             if c == "s": body += str(value).encode() + b"\0"
             elif c == "L": file, line = str(value).split(":"); body += struct.pack("<HH", int(file), int(line))
             else: body += struct.pack("<" + SIZES[c], int(value))
-        self.socket.sendall(struct.pack("<II", len(body), kind) + body)
+        with contextlib.suppress(ConnectionError):  # receive() tells that the player has gone
+            self.socket.sendall(struct.pack("<II", len(body), kind) + body)
 
 class Console:
     """What a person types and reads. The player waits after each frame: while a movie plays, this answers."""
@@ -133,9 +135,12 @@ Every other command of the protocol is sent as it stands, with its numbers: see 
         if self.all: print(*message)
         if name == "file": self.files[fields[0]] = fields[2].rsplit("/")[-1].rsplit(";")[-1], fields[3].splitlines()
         elif name == "version": self.debugger.send("setOption", "break_on_fault", "on")
+        elif name == "fileGone": self.files.pop(fields[0], None)
         elif name == "frame": self.debugger.send("next")
+        elif name == "resumed": self.playing = True
         elif name == "stop": self.stopped(fields[0])
-        elif name == "filesDone" and not self.playing:
+        elif name == "filesDone":  # also for a movie that the playing one has loaded
+            self.playing = False
             print("The movie waits. Set breakpoints, then type \"continue\".")
         elif name in self.TOLD: print(*filter(None, [self.TOLD[name]]), *(field for field in fields if isinstance(field, str)))
         elif name in ("locals", "members", "called"): self.show(fields)
@@ -149,8 +154,15 @@ Every other command of the protocol is sent as it stands, with its numbers: see 
     def show(self, fields):
         """Member records, wherever they stand in a message, as NAME = VALUE."""
         for field in fields:
-            if isinstance(field, list) and len(field) > 3 and isinstance(field[1], str): print(f"  {field[1]} = {' '.join(map(str, field[4:]))}")
+            if isinstance(field, list) and len(field) > 3 and isinstance(field[1], str): print(f"  {field[1]} = {self.text(*field[2:])}")
             elif isinstance(field, list): self.show(field)
+
+    def text(self, kind, flags, *value):
+        """Of a member's value. Texts stand in quotes: "5" is no 5, and "" neither null nor undefined."""
+        if kind == 1: return ["false", "true"][value[0]]
+        if kind == 2: return f'"{value[0]}"'
+        if kind in (5, 6): return ["null", "undefined"][kind - 5]
+        return "(print it to ask its getter)" if int(flags, 16) & 0x80000 else " ".join(map(str, value[-1:]))
 
     def type(self, line):
         """False: the end."""
@@ -167,15 +179,16 @@ Every other command of the protocol is sent as it stands, with its numbers: see 
 
     def command(self, name, values):
         try:
-            if name in ("break", "clear"): values = [0, self.location(values[0])]
-            elif name == "locals": values = values or [0]
-            elif name == "print": name, values = "dumpFlags", [*self.member(values[0]), 7]
-            elif name == "set" and len(values) == 3: values = [*self.member(values[0]), *values[1:]]
+            if name == "print": return self.show(self.ask(*self.member(values[0]), 7))
+            if name in ("break", "clear"):
+                for place in self.locations(values[0]): self.debugger.send(name, 0, place)
+                return
+            if name == "locals": values = values or [0]
+            elif name == "set": values = [*self.member(values[0]), values[1], " ".join(values[2:])]
             if name not in CODES: raise ValueError(f"There is no command \"{name}\".")
             wanted = CODES[name][1].replace("-", "")
             if len(values) != len(wanted): raise ValueError(f"\"{name}\" takes {len(wanted)} values.")
             self.debugger.send(name, *values)
-            self.playing = self.playing or name == "continue"
         except (ValueError, IndexError, struct.error) as fault:
             print(fault if isinstance(fault, ValueError) and str(fault)[-1:] == "." else "That does not fit.", "Try \"help\".")
 
@@ -184,17 +197,25 @@ Every other command of the protocol is sent as it stands, with its numbers: see 
         *holders, name = path.split(".")
         number = 0
         for holder in holders:
-            self.debugger.send("dumpDeep", number, holder)
-            while (message := self.debugger.receive()) and message[0] != "members": self.hear(message)
-            if not message or len(message) < 2 or len(message[1]) < 6: raise ValueError(f"\"{holder}\" is no object.")
-            number = message[1][4]
+            record = self.ask(number, holder, 1)[0]
+            if len(record) < 6: raise ValueError(f"\"{holder}\" is no object.")
+            number = record[4] & 0xFFFFFFFF  # _global has a negative one
         return [number, name]
 
-    def location(self, text):
+    def ask(self, number, name, flags):
+        """The record of an object's member, and those of what it holds. Waits, as the next answer may look the same."""
+        self.debugger.send("dumpFlags", number, name, flags)
+        while (message := self.debugger.receive()) and message[0] != "members": self.hear(message)
+        if not self.debugger.socket: self.hear(None)
+        if not message or len(message) == 1: raise ValueError(f"There is no \"{name}\"{' while the movie plays' * self.playing}.")
+        return message[1:]
+
+    def locations(self, text):
+        """Movies that are loaded twice, or made of one text, have files of the same name."""
         file, _, line = text.rpartition(":")
-        for number, (name, _) in self.files.items():
-            if name == file or str(number) == file: return f"{number}:{int(line)}"
-        raise ValueError(f"There is no file \"{file}\".")
+        found = [f"{number}:{int(line)}" for number, (name, _) in self.files.items() if file in (name, str(number))]
+        if not found: raise ValueError(f"There is no file \"{file}\".")
+        return found
 
 if __name__ == "__main__":
     Console().run()
