@@ -57,6 +57,7 @@ class Lexer {
         : rest_(source),
           od3_(language == Language::kOd3),
           line_(line),
+          lineStart_(source.data()),
           byteStrings_(byteStrings),
           expected_(expected) {}
 
@@ -69,9 +70,17 @@ class Lexer {
   private:
     void read() {
         skipBlanks();
+        if (tokens_.empty() || tokens_.back().line != line_) indent_ = indentHere();
         if (od3_ && rest_.starts_with('/') && valueMayBegin()) return regExp();
         if (od3_ && rest_.starts_with('<') && valueMayBegin()) return xml();
         tokens_.push_back(next());
+        tokens_.back().indent = indent_;
+    }
+
+    int indentHere() const {
+        constexpr int kTab = 4;
+        const std::string_view before(lineStart_, size_t(rest_.data() - lineStart_));
+        return int(before.size()) + (kTab - 1) * int(std::ranges::count(before, '\t'));
     }
 
     void add(Token::Kind kind, std::string_view text) {
@@ -197,8 +206,9 @@ class Lexer {
                 for (char c : rest_.substr(0, end)) line_ += c == '\n';
                 rest_.remove_prefix(end + 2);
             } else if (std::string_view(" \t\r\n").find(rest_[0]) != std::string_view::npos) {
-                line_ += rest_[0] == '\n';
-                rest_.remove_prefix(1);
+                const bool endsLine = take(1)[0] == '\n';
+                line_ += endsLine;
+                if (endsLine) lineStart_ = rest_.data();
             } else {
                 return;
             }
@@ -335,6 +345,8 @@ class Lexer {
     std::string_view rest_;
     const bool od3_;
     int line_;
+    const char* lineStart_;
+    int indent_ = 0;
     bool byteStrings_;
     std::vector<Expectation>* expected_;
     std::vector<Token> tokens_;

@@ -14,6 +14,7 @@ struct Token {
     std::string text;  // of a String: its value
     double number = 0;
     int line = 0;
+    int indent = 0;  // of the line
 
     bool is(std::string_view sign) const { return kind == Sign && text == sign; }
     bool isWord(std::string_view word) const { return kind == Name && text == word; }

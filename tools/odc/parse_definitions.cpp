@@ -111,8 +111,10 @@ Attributes Parser::attributes() {
     Attributes result;
     while (accept("[")) result.metadata.push_back(metadata());
     for (; !beginsDefinition(*token_, ahead(1)); token_++) {
-        if (inFunction_)
+        if (inFunction_) {
+            findLoneBrace('{');
             throw Error(token_->line, token_->text + " cannot stand in a function: is a } missing above?");
+        }
         const auto flag =
             std::ranges::find_if(kFlags, [this](const auto& f) { return f.first == token_->text; });
         if (flag != std::end(kFlags)) {

@@ -10,7 +10,10 @@ void Parser::body(Node* owner, bool inBraces) {
     const int brace = token_->line;
     if (inBraces) expect("{");
     while (inBraces ? !closes(brace) : token_->kind != Token::End) {
-        if (token_->is("}")) throw Error(token_->line, "this } has no {");
+        if (token_->is("}")) {
+            findLoneBrace('}');
+            throw Error(token_->line, "this } has no {");
+        }
         statements.push_back(statement());
     }
     inForHead_ = outerHead;

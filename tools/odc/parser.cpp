@@ -1,6 +1,7 @@
 #include "odc/parser.h"
 
 #include <algorithm>
+#include <span>
 
 namespace odc {
 namespace {
@@ -24,6 +25,7 @@ NodePtr Parser::parse(std::vector<Token> tokens, Language language) {
 
 // What is missing belongs behind the token before this one, maybe lines above.
 void Parser::unexpected(const std::string& wanted) {
+    if (token_->kind == Token::End) findLoneBrace('{');
     const Token& before = token_ == tokens_.data() ? *token_ : token_[-1];
     throw Error(before.line, "expected " + wanted + " before " +
                                  (token_->kind == Token::String ? "a text" : token_->text));
@@ -62,8 +64,36 @@ void Parser::expect(std::string_view signOrWord) {
 // Whether the block that began with the brace in that line ends here; it cannot go on behind the script's
 // end.
 bool Parser::closes(int brace) {
-    if (token_->kind == Token::End) throw Error(brace, "this { has no }");
-    return accept("}");
+    if (token_->kind != Token::End) return accept("}");
+    findLoneBrace('{');
+    throw Error(brace, "this { has no }");
+}
+
+// A brace without its other is only noticed where the class or script ends. Lines that are indented as usual
+// tell which one it is.
+void Parser::findLoneBrace(char brace) const {
+    struct Bracket {
+        int line, indent;
+    };
+    std::vector<Bracket> open;
+    Bracket here{};  // with the indent of the line where the statement began
+    for (const Token& token : std::span<const Token>(tokens_.data(), token_ + 1)) {
+        const bool beginsLine = token.line != here.line;
+        if (beginsLine) here = {token.line, token.indent};
+        if (token.is("{") || token.is("(") || token.is("[") || token.kind == Token::XmlValue) {
+            open.push_back(here);
+        } else if (!open.empty() && (token.is("}") || token.is(")") || token.is("]"))) {
+            const Bracket other = open.back();
+            if (beginsLine && token.is("}")) {
+                if (brace == '}' && here.indent > other.indent) throw Error(here.line, "this } has no {");
+                if (brace == '{' && here.indent < other.indent &&
+                    std::ranges::count(open, here.indent, &Bracket::indent))
+                    throw Error(other.line, "this { has no }");
+            }
+            here.indent = other.indent;
+            open.pop_back();
+        }
+    }
 }
 
 bool Parser::atStatementEnd() const {

@@ -47,6 +47,7 @@ class Parser {
     static bool isConstant(const Token& token);
     std::string name();
     bool closes(int brace);
+    void findLoneBrace(char brace) const;
     NodePtr leaf(Kind kind);
     static void requireTarget(const Node& node);
 
