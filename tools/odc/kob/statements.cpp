@@ -6,8 +6,9 @@
 namespace odc::kob {
 namespace {
 
-// A switch jumps by a table when it has this many cases, and the table is not much longer.
-constexpr size_t kFewestTableCases = 4, kTableEntriesPerCase = 4;
+// A switch jumps by a table when it has this many cases, and the table is not much longer. Where the value
+// may be no whole number, comparing it with fewer cases is faster than finding that out.
+constexpr size_t kFewestTableCases = 4, kFewestForAnyValue = 20, kTableEntriesPerCase = 4;
 
 bool isLoop(const Node& node) {
     using enum NodeKind;
@@ -217,7 +218,7 @@ bool MethodWriter::jumpByTable(const Node& node, const std::vector<Label>& label
         if (type.kind == Type::kUint && constant->number < 0) return false;
         cases.emplace(int64_t(constant->number), labels[i]);
     }
-    if (cases.size() < kFewestTableCases) return false;
+    if (cases.size() < (type.isWhole() ? kFewestTableCases : kFewestForAnyValue)) return false;
     const int64_t first = cases.begin()->first;
     const size_t length = size_t(cases.rbegin()->first - first + 1);
     if (length > cases.size() * kTableEntriesPerCase) return false;
