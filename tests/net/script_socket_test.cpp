@@ -172,15 +172,22 @@ TEST_F(Sockets, ANameMayTakeSomeSeconds) {
         "true\n");
 }
 
-TEST_F(Sockets, MuchArrivesWithinAFewFrames) {
+// As with prices that make much work, on a stage that does, too.
+TEST_F(Sockets, ABusyOldMovieHearsMuchWithinAFewFrames) {
+    host::useRealClock(true);
     EXPECT_EQ(run(first(R"(
-                  var text = "x", frames = 0;
-                  while (text.length < 65536) text += text;
-                  onEnterFrame = function() { ++frames; };
-                  s.onConnect = function() { frames = 0; this.send(text); };
-                  s.onData = function() { trace(frames < 15 ? "soon" : frames); trace("end"); };
+                  var text = "x", frames = 0, count = 0;
+                  while (text.length < 1023) text += "x";
+                  function work(time) { for (var end = %GetTime() + time; %GetTime() < end;) {} }
+                  onEnterFrame = function() { ++frames; work(60); };
+                  s.onConnect = function() { frames = 0; for (var i = 0; i < 64; ++i) this.send(text); };
+                  s.onData = function() {
+                      work(2);
+                      if (++count == 64) { trace(frames < 10 ? "soon" : frames); trace("end"); }
+                  };
                   s.connect("127.0.0.1", PORT);)")),
               "soon\n");
+    host::useRealClock(false);
 }
 
 TEST_F(Sockets, HandlersCloseAndConnectAgain) {

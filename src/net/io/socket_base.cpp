@@ -11,6 +11,7 @@
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "platform/host/net.h"
+#include "player/core/lifetime.h"
 #include "player/core/player.h"
 
 static constexpr size_t kMostUnsent = 256 << 20;
@@ -140,12 +141,11 @@ void SocketBase::shutdown() {
 }
 
 // Old movies get small pieces, and their frames a turn between them. But a busy one is seldom polled, and
-// falls behind if it gets only one.
+// falls behind if it gets only one: it goes on for as long as it has waited.
 void SocketBase::receive() {
-    constexpr int kLongest = 10;  // milliseconds
     uint8_t bytes[65536];
     const size_t piece = owner->movieVersion() > 8 ? sizeof bytes : 1024;
-    const Moment end = Moment::now() + kLongest;
+    const Moment end = Moment::now() + owner->lifetime.streamsWaited;
     for (size_t room = sizeof bytes; room && state_ == kConnected && hasRoom(); room -= piece) {
         const ssize_t count = recv(descriptor_, bytes, piece, 0);
         if (count == 0 || (count < 0 && !wouldWait())) return close();

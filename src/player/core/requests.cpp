@@ -221,9 +221,11 @@ void Player::pollStreams() {
     const WorkScope work(gc, "[io]");
     patience::renew();  // first frames run as they arrive
     host::moveHttp();
+    lifetime.streamsWaited = millisecondsSince(lifetime.streamsPolled);
     globals->streams.forEach([this](RegisteredStream& stream) {
         if (stream.owner == this && !stream.isFinished()) stream.poll();
     });
+    lifetime.streamsPolled = Moment::now();
 }
 
 // They are the administrator's helpers, and lie below the player's own levels.
