@@ -10,7 +10,6 @@
 #include "security/policy_file.h"
 
 class LoadTarget;
-class SocketBase;
 
 // Finds, loads and keeps the policy files of one player, and decides the requests that go to other sites.
 //
@@ -58,7 +57,6 @@ class PolicyFileManager {
     File findSocketFile(const std::string& host, int32_t port, const IpAddress& address) const;
     File prepareSocketFiles(LoadRequest& request, DomainRecord& record, const std::string& host, bool first);
     void serviceSocketFile(const File& file);
-    SocketBase* socketOf(const PolicyFile& file) const;  // null: it does not load
     void socketConnected(PolicyFile& file, const IpAddress& address);
     void socketPolicyDone(const File& file, const std::string* reply, Message error);
 

@@ -96,22 +96,12 @@ PolicyFileManager::File PolicyFileManager::prepareSocketFiles(LoadRequest& reque
     return master;
 }
 
-SocketBase* PolicyFileManager::socketOf(const PolicyFile& file) const {
-    RegisteredStream* const found = player_.globals->streams.find(file.connection);
-    return found ? found->asSocket() : nullptr;
-}
-
 void PolicyFileManager::serviceSocketFile(const File& file) {
-    constexpr int kMostLoads = 2, kMostSockets = 16;
+    constexpr int kMostLoads = 16;       // so many that silent servers keep no other waiting
     constexpr int32_t kPatience = 2999;  // milliseconds, with files that no movie has named
     if (file->state == PolicyFile::kNew) {
-        int loads = 0, all = 0;  // names that nobody answers for keep no other server waiting
-        for (const File& each : policies_) {
-            const SocketBase* const socket = socketOf(*each);
-            all += socket != nullptr;
-            loads += socket && !socket->looksUpName();
-        }
-        if (loads >= kMostLoads || all >= kMostSockets) return;
+        if (std::ranges::count_if(policies_, [](const File& each) { return each->connection; }) >= kMostLoads)
+            return;
         auto* socket = new SocketLoad(*this, file);
         file->state = PolicyFile::kLoading;
         file->connection = socket->id;
@@ -119,9 +109,9 @@ void PolicyFileManager::serviceSocketFile(const File& file) {
         socket->connect(file->address.kind == IpAddress::kNone ? file->host : file->address.toString(),
                         file->port);
     } else if (file->state == PolicyFile::kLoading) {
+        RegisteredStream* const socket = player_.globals->streams.find(file->connection);
         // The server's time begins when its address is known.
-        SocketBase* const socket = socketOf(*file);
-        if (socket && socket->looksUpName()) file->since = Moment::now();
+        if (socket && socket->asSocket()->looksUpName()) file->since = Moment::now();
         if (file->fromLoadPolicyFile || millisecondsSince(file->since) <= kPatience) return;
         file->log(Player::kWarning, Message::kPolicyTimedOut);
         if (socket) socket->abandon();

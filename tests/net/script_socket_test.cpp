@@ -172,6 +172,21 @@ TEST_F(Sockets, ANameMayTakeSomeSeconds) {
         "true\n");
 }
 
+// As in a control room where most machines are off.
+TEST_F(Sockets, ServersThatKeepSilentHoldNoOtherUp) {
+    constexpr int kFirst = 10, kCount = 8;
+    std::vector<std::unique_ptr<HangingPort>> silent;
+    std::string script =
+        "s.timeout = 5000; s.onConnect = function(ok) { trace(ok); trace('end'); };"
+        "s.connect('127.0.0.1', PORT); var others = [];";
+    for (int i = kFirst; i < kFirst + kCount; ++i) {
+        silent.push_back(std::make_unique<HangingPort>(INADDR_LOOPBACK - 1 + in_addr_t(i), master.port));
+        script += "others.push(new XMLSocket()); others[others.length - 1].connect('127.0.0." +
+                  std::to_string(i) + "', PORT);";
+    }
+    EXPECT_EQ(run(first(script)), "true\n");
+}
+
 // As with prices that make much work, on a stage that does, too.
 TEST_F(Sockets, ABusyOldMovieHearsMuchWithinAFewFrames) {
     host::useRealClock(true);
