@@ -36,6 +36,9 @@ TEST_F(Refusals, NameTheTwoMoviesConcerned) {
         const char *script, *line;
     } cases[] = {
         {"closed.secret;", "[3 7] \"$a/main.zmv\" may not use the movie \"$b/closed.zmv\".\n"},
+        {"closed instanceof MovieClip;", "[3 7] \"$a/main.zmv\" may not use the movie \"$b/closed.zmv\".\n"},
+        {"Object.prototype.isPrototypeOf(closed);",
+         "[3 7] \"$a/main.zmv\" may not use the movie \"$b/closed.zmv\".\n"},
         {"helper.look(closed);", "[3 7] \"$a/helper.zmv\" may not use the movie \"$b/closed.zmv\".\n"},
         {"picture.draw(closed);", "[3 7] \"$a/main.zmv\" may not use the movie \"$b/closed.zmv\".\n"},
         {"picture.draw(image);", "[3 3] \"$b/image.gif\" is closed to \"$a/main.zmv\".\n"},

@@ -83,6 +83,7 @@ void isPropertyEnumerable(Ork1NativeCall& call, Ork1Object* object) {
 void isPrototypeOf(Ork1NativeCall& call, Ork1Object* object) {
     Ork1Atom value = call.argument(0);
     Ork1Object* other = call.machine().toObject(&value);
+    if (other && !call.machine().canAccessObject(other, Access::kUse)) other = nullptr;
     uint32_t steps = 0;
     do {
         other = other ? other->getProto() : nullptr;
