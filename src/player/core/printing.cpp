@@ -172,7 +172,7 @@ Rect OpenPart::among(DisplayObject& parent, const Matrix& toSpace, const Rect& v
         const Rect part = of(*child, toSpace, layer ? open : view, onlySeen && !isLayer);
         const bool mayShow = isPrinted || child->hasFlag(DisplayObject::kVisible);
         if (!isBeside && (mayShow || !onlySeen)) all.unionWith(part, &all);
-        if (!isLayer || !coversNext(*child)) continue;
+        if (!isLayer || scrollFrameOf(*child, ScrollFrames::kNow) || !coversNext(*child)) continue;
         layer = child;
         open = part;
     }
