@@ -9,6 +9,7 @@
 #include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/drawing/fading.h"
 #include "display/drawing/mask_way.h"
 #include "display/page_view.h"
 #include "display/stage_space.h"
@@ -88,6 +89,13 @@ bool coversNext(DisplayObject& layer) {
     const bool hasOutlines = layer.fillRecords;
     layer.freeRenderCache();
     return hasOutlines;
+}
+
+// Masks only cut others.
+bool mayShow(const DisplayObject& object) {
+    const bool isMask = object.ext->clipDepth || object.hasFlag(DisplayObject::kIsMask);
+    return object.hasFlag(DisplayObject::kVisible) && !isMask &&
+           !hasPictureFadedAway(object, object.ext->colorTransform);
 }
 
 // What hard masks let through of a printed object, in its parent's twips.
@@ -170,8 +178,7 @@ Rect OpenPart::among(DisplayObject& parent, const Matrix& toSpace, const Rect& v
         if (isBeside && !isLayer) continue;
         // Also what is hidden in a layer lets through.
         const Rect part = of(*child, toSpace, layer ? open : view, onlySeen && !isLayer);
-        const bool mayShow = isPrinted || child->hasFlag(DisplayObject::kVisible);
-        if (!isBeside && (mayShow || !onlySeen)) all.unionWith(part, &all);
+        if (!isBeside && (isPrinted || !onlySeen || mayShow(*child))) all.unionWith(part, &all);
         if (!isLayer || scrollFrameOf(*child, ScrollFrames::kNow) || !coversNext(*child)) continue;
         layer = child;
         open = part;

@@ -1428,6 +1428,8 @@ TEST_F(Print, ALoadedMovieFillsItsPageWhereverItStands) {
 #end
 #place cover cover 8 600 40 clip=9
 #place blue - 9 600 40
+#place red - 10 -60 50 clip=11
+#place red - 11 0 50
 )";
     const std::string od2 = R"(#movie 9 200x200 20
 #box hole 200 60 000000
@@ -1488,6 +1490,14 @@ function add(clip, x, y, width, height) {
         {"below a mask that also shows what is parked before its stage",
          od2 + "function addAll() { s._x = 100; s._y = 30; m._xscale = 200; m._y = 70; s.setMask(m);\n"
                "s.drawer._visible = false; add(s, 0, 40, 200, 60); }",
+         odc::Language::kOd2},
+        {"below a mask that also shows where a menu that has faded away is parked",
+         od2 + "function addAll() { s._x = 100; s._y = 30; m._xscale = 200; m._y = 70; s.setMask(m);\n"
+               "s.drawer._alpha = 0; add(s, 0, 40, 200, 60); }",
+         odc::Language::kOd2},
+        {"below a mask that also shows where masks are parked before its stage",
+         od2 + "function addAll() { s._x = 100; s._y = 30; m._xscale = 200; m._y = 70; s.setMask(m);\n"
+               "s.createEmptyMovieClip('e', 20).setMask(s.drawer); add(s, 0, 40, 200, 60); }",
          odc::Language::kOd2},
         {"scrolled below a mask, beyond its stage",
          od2 + "function addAll() { s._y = -280; s.setMask(m); add(s, 0, 280, 200, 60); }",
