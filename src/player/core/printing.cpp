@@ -98,9 +98,9 @@ bool mayShow(const DisplayObject& object) {
            !hasPictureFadedAway(object, object.ext->colorTransform);
 }
 
-// What hard masks let through of a printed object, in its parent's twips.
+// What masks let through of a printed object, in its parent's twips.
 //
-// Of a clip they cut the bounds that scripts read: so all pages of a scrolled list begin at its side,
+// Of a clip hard ones cut the bounds that scripts read: so all pages of a scrolled list begin at its side,
 // wherever their lines do. A loaded movie has its stage for that, and what lies beside it counts only where
 // it is seen: nothing that is parked there moves the rest.
 class OpenPart {
@@ -134,11 +134,14 @@ class OpenPart {
 
 void OpenPart::lookThroughMask(DisplayObject& object, Rect* view) const {
     DisplayObject* const mask = object.ext->maskLink;
-    if (!mask || object.hasFlag(DisplayObject::kIsMask) || isMaskedSoftly(object)) return;
+    if (!mask || object.hasFlag(DisplayObject::kIsMask)) return;
+    const bool isSoft = isMaskedSoftly(object), isPartOfMovie = frame_ && &object != &printed_;
+    if (isSoft && !isPartOfMovie) return;
     if (scrollFrameOf(*mask, ScrollFrames::kNow)) return;  // also what that hides lets through
     if (hasUnmaskedBackground(object) && mask->isRenderedThroughCache()) return;
     Rect open;
-    includeBounds(*mask, printed_.parent, true, &open, ScrollFrames::kNow);
+    const bool onlyFills = !isSoft;
+    includeBounds(*mask, printed_.parent, onlyFills, &open, ScrollFrames::kNow);
     view->intersect(open, view);
 }
 

@@ -1495,6 +1495,11 @@ function add(clip, x, y, width, height) {
          od2 + "function addAll() { s._x = 100; s._y = 30; m._xscale = 200; m._y = 70; s.setMask(m);\n"
                "s.drawer._alpha = 0; add(s, 0, 40, 200, 60); }",
          odc::Language::kOd2},
+        {"below a mask that also shows where a drawer waits behind a soft edge",
+         od2 + "function addAll() { s._x = 100; s._y = 30; m._xscale = 200; m._y = 70; s.setMask(m);\n"
+               "s.drawer.setMask(s.cover.hole); s.drawer.cacheAsBitmap = s.cover.hole.cacheAsBitmap = true;\n"
+               "add(s, 0, 40, 200, 60); }",
+         odc::Language::kOd2},
         {"below a mask that also shows where masks are parked before its stage",
          od2 + "function addAll() { s._x = 100; s._y = 30; m._xscale = 200; m._y = 70; s.setMask(m);\n"
                "s.createEmptyMovieClip('e', 20).setMask(s.drawer); add(s, 0, 40, 200, 60); }",
