@@ -3,11 +3,23 @@
 #include "media/sound/sound_format.h"
 #include "media/video/video_format.h"
 
-bool TrackDistance::isEndOfPictures(const MediaMessage& message) {
+namespace {
+
+bool isAvc(const MediaMessage& message, Mpeg4Packet packet) {
     if (message.type != MediaMessage::kVideo || message.payload.size() < 2) return false;
     const VideoFormat format{message.payload[0]};
     return format.codec() == VideoCodec::kAvc && format.frameType() != VideoFormat::kCommandFrame &&
-           Mpeg4Packet(message.payload[1]) == Mpeg4Packet::kEndOfSequence;
+           Mpeg4Packet(message.payload[1]) == packet;
+}
+
+}  // namespace
+
+bool TrackDistance::isEndOfPictures(const MediaMessage& message) {
+    return isAvc(message, Mpeg4Packet::kEndOfSequence);
+}
+
+bool TrackDistance::isPictureConfiguration(const MediaMessage& message) {
+    return isAvc(message, Mpeg4Packet::kConfiguration);
 }
 
 bool TrackDistance::isSoundConfiguration(const MediaMessage& message) {

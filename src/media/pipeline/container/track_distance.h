@@ -15,6 +15,7 @@ class TrackDistance {
     // the sound.
     static bool isEndOfPictures(const MediaMessage& message);
     static bool isSoundConfiguration(const MediaMessage& message);
+    static bool isPictureConfiguration(const MediaMessage& message);
 
     bool follow(const MediaMessage& message);  // false: its time tells nothing, for it comes too late
     void widen(int32_t ms) { known_ = std::max(known_.value_or(0), ms); }

@@ -74,7 +74,8 @@ Container::Reading ZmsContainer::readTag(uint64_t& position, MediaMessage& messa
     if (position == indexEnd_) {
         indexEnd_ = next;
         if (!TrackDistance::isEndOfPictures(message)) {
-            index_.push_back({position, message.timestamp, isKeyFrame(message)});
+            index_.push_back({position, message.timestamp, isKeyFrame(message),
+                              TrackDistance::isPictureConfiguration(message)});
             if (message.type == MediaMessage::kVideo) picturesEnd_ = index_.size();
         }
     }
@@ -119,6 +120,10 @@ std::optional<uint64_t> ZmsContainer::findInIndex(int32_t timeMs) const {
         const auto there = keyFrom(std::ranges::lower_bound(index_, timeMs - kRoundingMs, {}, &Tag::timeMs));
         const bool isMeant = there != index_.end() && std::abs(there->timeMs - timeMs) <= kRoundingMs;
         tag = isMeant ? there : keyFrom(tag);
+        // The configuration stands at the film's start, though its first picture may come later.
+        const bool isBefore = !isMeant && tag != index_.end() && tag->isConfiguration;
+        const auto picture = isBefore ? keyFrom(tag + 1) : tag;
+        if (picture == index_.end() || picture->timeMs > tag->timeMs) tag = picture;
     }
     return tag == index_.end() ? std::nullopt : std::optional(tag->offset);
 }

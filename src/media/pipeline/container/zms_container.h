@@ -22,6 +22,7 @@ class ZmsContainer final : public Container {
         uint64_t offset;
         int32_t timeMs;
         bool isKey;
+        bool isConfiguration;  // for the pictures behind it
     };
 
     Reading readTag(uint64_t& position, MediaMessage& message, uint32_t mostPayload);

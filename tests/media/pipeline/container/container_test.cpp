@@ -419,6 +419,7 @@ TEST(Zms, seeksToTheKeyFrameThatIsMeant) {
     const std::string first = zmsTag(9, 33, "\x12"), next = zmsTag(9, 67, "\x12"),
                       last = zmsTag(9, 100, "\x12");
     const std::string sound = zmsTag(8, 68, "\x2F");
+    const std::string opening = zmsTag(9, 0, std::string("\x17\0", 2));  // no picture yet
     const struct {
         std::string tags;
         int32_t time;
@@ -428,6 +429,9 @@ TEST(Zms, seeksToTheKeyFrameThatIsMeant) {
         {first + next + sound + last, 68, "v67:12 "},
         {first + next + last, 65, "v33:12 "},
         {first + next + sound + last, 69, "v100:12 "},
+        {opening + first + next, 17, "v33:12 "},
+        {opening + first + next, 0, "v0:1700 "},
+        {opening + zmsTag(9, 0, "\x17") + next, 17, "v0:1700 "},
     };
     for (const auto& c : cases) {
         Reader reader(zmsFile(c.tags));
