@@ -31,8 +31,9 @@ class Container {
     virtual bool hasPictures() const = 0;            // at least it says so
 
   protected:
-    // Times are rounded: who adds the length of a picture to its time may miss the next one by this much.
-    static constexpr int32_t kRoundingMs = 1;
+    // Times are rounded, in some films to 1/600 s: who adds the length of a picture to its time may miss the
+    // next one by this much.
+    static constexpr int32_t kRoundingMs = 2;
 
     // Pictures behind the first of these messages are only decoded, until the second one.
     enum class PictureCommand : uint8_t { kHide = 0, kShow = 1 };

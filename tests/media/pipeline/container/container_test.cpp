@@ -365,8 +365,8 @@ TEST(Mp4, seeksToKeyFramesAndRepeatsWhatStillHolds) {
         const char* then;
     } cases[] = {
         {keyed.bytes(), 0, "meta v0:14C061 "},
-        {keyed.bytes(), 38, "meta v0:14C061 "},
-        {keyed.bytes(), 39, "v40:14C062 v80:24C063 "},  // it may be at 39.5
+        {keyed.bytes(), 37, "meta v0:14C061 "},
+        {keyed.bytes(), 38, "v40:14C062 v80:24C063 "},  // it may be meant
         {keyed.bytes(), 80, "v40:14C062 v80:24C063 "},
         {Track{{kMp3}}.bytes() + keyed.bytes(), 40, "a40:2F62 v40:14C062 "},
         {Track{{kVp6}}.bytes(), 80, "v80:24C063 "},
@@ -414,7 +414,7 @@ TEST(Zms, seeksForwardToAKeyFrame) {
     EXPECT_EQ(Reader(zmsFile(zmsTag(8, 0x12345678, "\x2F"))).read(), "a305419896:2F ");
 }
 
-// Who steps by the length of a picture may ask a millisecond too early or too late.
+// Who steps by the length of a picture may ask a little too early or too late.
 TEST(Zms, seeksToTheKeyFrameThatIsMeant) {
     const std::string first = zmsTag(9, 33, "\x12"), next = zmsTag(9, 67, "\x12"),
                       last = zmsTag(9, 100, "\x12");
@@ -425,10 +425,10 @@ TEST(Zms, seeksToTheKeyFrameThatIsMeant) {
         int32_t time;
         const char* then;
     } cases[] = {
-        {first + next + last, 66, "v67:12 "},
-        {first + next + sound + last, 68, "v67:12 "},
-        {first + next + last, 65, "v33:12 "},
-        {first + next + sound + last, 69, "v100:12 "},
+        {first + next + last, 65, "v67:12 "},
+        {first + next + sound + last, 69, "v67:12 "},
+        {first + next + last, 64, "v33:12 "},
+        {first + next + sound + last, 70, "v100:12 "},
         {opening + first + next, 17, "v33:12 "},
         {opening + first + next, 0, "v0:1700 "},
         {opening + zmsTag(9, 0, "\x17") + next, 17, "v0:1700 "},
