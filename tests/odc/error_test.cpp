@@ -167,6 +167,8 @@ TEST(Errors, InOd3) {
         {"function f() {\n class A {}\n}", "2: A cannot be defined here"},
         {"class A {\n function b() {\n  if (c) {\n }\n override public function d() {}\n}",
          "3: this { has no }"},
+        {"function a() {\n  b();\n\nfunction c() {\n  d();\n}\nclass E {\n  public var f;\n}",
+         "1: this { has no }"},
         {"class A {\nfunction b() {\nif (c) {\n}\noverride public function d() {}\n}",
          "5: override cannot stand in a function: is a } missing above?"},
         {"%getslot(a);", "1: the operands behind ';' do not fit getslot"},

@@ -70,16 +70,26 @@ bool Parser::closes(int brace) {
 }
 
 // A brace without its other is only noticed where the class or script ends. Lines that are indented as usual
-// tell which one it is.
+// tell which one it is: by a } that stands elsewhere, else by what follows the block as if it had ended.
 void Parser::findLoneBrace(char brace) const {
     struct Bracket {
         int line, indent;
+        bool isIndented = false;  // what it holds
+        bool isLeft = false;      // by a line behind that, which is not
     };
     std::vector<Bracket> open;
     Bracket here{};  // with the indent of the line where the statement began
     for (const Token& token : std::span<const Token>(tokens_.data(), token_ + 1)) {
         const bool beginsLine = token.line != here.line;
-        if (beginsLine) here = {token.line, token.indent};
+        if (beginsLine) {
+            here = {token.line, token.indent};
+            if (!open.empty()) {
+                Bracket& around = open.back();
+                const bool isInside = here.indent > around.indent;
+                around.isLeft |= around.isIndented && !isInside;
+                around.isIndented |= isInside;
+            }
+        }
         if (token.is("{") || token.is("(") || token.is("[") || token.kind == Token::XmlValue) {
             open.push_back(here);
         } else if (!open.empty() && (token.is("}") || token.is(")") || token.is("]"))) {
@@ -94,6 +104,8 @@ void Parser::findLoneBrace(char brace) const {
             open.pop_back();
         }
     }
+    for (; brace == '{' && !open.empty(); open.pop_back())
+        if (open.back().isLeft) throw Error(open.back().line, "this { has no }");
 }
 
 bool Parser::atStatementEnd() const {
