@@ -1,6 +1,7 @@
 #include "platform/host/loop.h"
 
 #include <X11/Xlib.h>
+#include <fcntl.h>
 #include <gdk/gdkwayland.h>
 #include <gtk/gtk.h>
 #include <locale.h>
@@ -146,10 +147,21 @@ void handleEvent(GdkEvent* event) {
     if (visit.events()) visit.events()->closeRequested();
 }
 
+// Where a job has closed the outputs, the display's connection would get their numbers, and what is written
+// there would break it.
+void openClosedOutputs() {
+    int opened;
+    do {
+        opened = open("/dev/null", O_RDWR);
+    } while (opened >= 0 && opened <= STDERR_FILENO);
+    close(opened);
+}
+
 }  // namespace
 
 bool start(int& argc, char** argv) {
     assert(script_thread::isCurrent());
+    openClosedOutputs();
     signal(SIGPIPE, SIG_IGN);
     signal(SIGXFSZ, SIG_IGN);  // a file at its limit does not grow, and that is all
     // Wayland keeps the places of windows, the keys that are held and the screen's size from programs.

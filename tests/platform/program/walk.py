@@ -170,7 +170,7 @@ def command_line(first):
     same("--create-projector", (made.returncode, made.stdout.strip()), (0, f"{first}.prj.app"))
     missing = run(player, "/no/such.zmv")
     same("missing file, told to a program", (missing.returncode, "no such file" in missing.stderr), (1, True))
-    process = subprocess.Popen([player, "/no/such.zmv"], env=environment, stderr=subprocess.DEVNULL)
+    process = subprocess.Popen(["sh", "-c", 'exec "$0" /no/such.zmv >&- 2>&-', player], env=environment)
     window("Zindo Player")
     picture("missing")
     keys("Return")
