@@ -168,7 +168,8 @@ void ObjectTextTarget::callOnData(const char* text) {
     {
         const Requester::Scope scope(requester_);
         const Ork1Atom value = text ? player.ork1->text(text, requester_.version) : Ork1Atom::undefined();
-        player.ork1->callIfPresent(object_, player.ork1->makeName("onData"), &value, 1);
+        player.ork1->callIfPresent(object_, player.ork1->makeName("onData"), &value, 1, nullptr,
+                                   Ork1Machine::CalledBy::kEvent);
     }
     if (!player.scriptRun.scriptDepth) player.runQueuedScripts();
 }

@@ -152,7 +152,7 @@ class Ork1Machine final : public GCRootRegion {
 
     // --- function_calls.cpp. Arguments lie on the operand stack, the first on top. True: the body of a
     // script function was queued, and the caller must run the loop; else the result is on the stack.
-    enum class CalledBy : uint8_t { kScript, kPlayer, kMessage };  // of another window
+    enum class CalledBy : uint8_t { kScript, kPlayer, kEvent, kMessage };  // the last: of another window
     struct Call {
         Ork1Object* thisObject = nullptr;  // or, without a name, the function itself
         TimelineThread* clip = nullptr;    // in whose scope the name is looked up
@@ -181,7 +181,7 @@ class Ork1Machine final : public GCRootRegion {
     Ork1Atom callAccessor(Ork1Object* function, Ork1Object* object, Ork1Atom name, const Ork1Atom* value);
     // Without a message when the object has no such method.
     Ork1Atom callIfPresent(Ork1Object* object, Ork1Atom name, const Ork1Atom* arguments, uint32_t count,
-                           SecurityContext* sender = nullptr);
+                           SecurityContext* sender = nullptr, CalledBy by = CalledBy::kPlayer);
     // Tells an object of an event from outside, with the rights of the movie that made it. Nothing happens
     // when it has no such method.
     void callHandler(Ork1Object* object, const char* name, std::initializer_list<Ork1Atom> arguments = {});

@@ -1489,6 +1489,30 @@ TEST_F(HandedOn, WhatAnAdvertisementPutsIntoObjectsOfAnOpenPageReadsNothingForIt
     }
 }
 
+// Nor does what it has the page itself put there.
+TEST_F(HandedOn, EventsOfAnOpenPageReadNothingForAnAdvertisementThatUsesItsHelpers) {
+    serve("a/private", "came=private");
+    serve("a/address", withSites("$a/private"));
+    for (const int version : {7, 8}) {
+        playWithGuest(R"(
+            System.security.allowDomain("*");
+            function extend(to, from) { for (var name in from) to[name] = from[name]; }
+            var form = new LoadVars(), news = new LoadVars(), chat = new XMLSocket();
+            later(function() { guest.plant(); });
+            later(function() { news.load("$a/address"); chat.onData("$a/private"); });
+            later(function() {}); later(function() {});)",
+                      version, R"(
+            System.security.allowDomain("a.localhost");
+            function plant() {
+                _parent.extend(_parent.news, {onData: _parent.form.load});
+                _parent.extend(_parent.chat, {onXML: _parent.form.load});
+            })",
+                      8);
+        EXPECT_FALSE(requestsFor("a/address").empty()) << version;
+        EXPECT_TRUE(requestsFor("a/private").empty()) << version;
+    }
+}
+
 // Built-in functions go on to work for him, too: the page's form reads nothing, and the section tells
 // nothing.
 TEST_F(HandedOn, AGuestReachesTheScriptsOfClosedListenersOnlyByABroadcasterOfThePage) {

@@ -292,7 +292,7 @@ class ActionRun {
         call.thisObject = clip.scriptObject;
         call.clip = &clip;
         call.name = name;
-        call.by = Ork1Machine::CalledBy::kPlayer;
+        call.by = Ork1Machine::CalledBy::kEvent;
         machine_.callFunctionAndRun(call);
         machine_.operandStack.pop();
     }

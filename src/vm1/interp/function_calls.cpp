@@ -131,9 +131,9 @@ bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork
 
 // Any other function of the class library, and natives that movies have made: a guest may have put them in
 // the caller's way, and chooses what is below `this`. So they work for the caller, their own movie and that
-// of `this`, or of the object in which they were found. Where the player or the library looks them up in what
-// another site's movie has changed, or a message names them, they work for all who may have brought that
-// about.
+// of `this`, or of the object in which they were found. Where an event, a message or the library looks them
+// up, they work for all who may have brought that about. A page's own listeners and setters serve it alone,
+// unless another site's movie has changed them.
 [[gnu::noinline]] void enterTogether(Ork1Machine& machine, const Ork1Machine::Call& call,
                                      const Ork1Object& function, Ork1Atom thisValue) {
     const bool isPlain = !call.thisObject && (thisValue.isObject() || thisValue.isClip());
@@ -141,11 +141,11 @@ bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork
     askAlso(machine.player, function.securityContext);
     if (!holder) return;
     askAlso(machine.player, holder->securityContext);
-    const bool isByPlayer =
-        call.by == Ork1Machine::CalledBy::kPlayer || (call.name.isNonEmptyName() && runsLibrary(machine));
+    using enum Ork1Machine::CalledBy;
+    const bool isByLibrary = call.name.isNonEmptyName() && runsLibrary(machine);
     const bool isPlanted =
-        isByPlayer && mayHoldOthersFunctions(*holder) && !hasOwnName(machine, call, function);
-    if (isPlanted || call.by == Ork1Machine::CalledBy::kMessage) askWhoMayUse(*holder);
+        isByLibrary || call.by == kEvent || (call.by == kPlayer && mayHoldOthersFunctions(*holder));
+    if (call.by == kMessage || (isPlanted && !hasOwnName(machine, call, function))) askWhoMayUse(*holder);
 }
 
 // What a chain of super objects stands for.
@@ -572,12 +572,12 @@ Ork1Atom Ork1Machine::callAccessor(Ork1Object* function, Ork1Object* object, Ork
 }
 
 Ork1Atom Ork1Machine::callIfPresent(Ork1Object* object, Ork1Atom name, const Ork1Atom* arguments,
-                                    uint32_t count, SecurityContext* sender) {
+                                    uint32_t count, SecurityContext* sender, CalledBy by) {
     Call call;
     call.sender = sender;
     call.thisObject = object;
     call.name = name;
-    call.by = CalledBy::kPlayer;
+    call.by = by;
     call.quiet = true;
     return callAndPop(call, arguments, count);
 }
@@ -588,7 +588,7 @@ void Ork1Machine::callHandler(Ork1Object* object, const char* name,
     Call call;
     call.thisObject = object;
     call.name = makeName(name);
-    call.by = CalledBy::kPlayer;
+    call.by = CalledBy::kEvent;
     call.quiet = true;
     callAndPop(call, arguments.begin(), uint32_t(arguments.size()));
 }
