@@ -152,7 +152,9 @@ class Ork1Machine final : public GCRootRegion {
 
     // --- function_calls.cpp. Arguments lie on the operand stack, the first on top. True: the body of a
     // script function was queued, and the caller must run the loop; else the result is on the stack.
-    enum class CalledBy : uint8_t { kScript, kPlayer, kEvent, kMessage };  // the last: of another window
+    // By a script itself; by the player on its behalf, as setters and listeners are; by an event; by a
+    // message of another window.
+    enum class CalledBy : uint8_t { kScript, kPlayer, kEvent, kMessage };
     struct Call {
         Ork1Object* thisObject = nullptr;  // or, without a name, the function itself
         TimelineThread* clip = nullptr;    // in whose scope the name is looked up
