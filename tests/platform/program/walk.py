@@ -72,7 +72,8 @@ def until(what, ask, seconds=PATIENCE):
             return answer
         if time.monotonic() > end:
             picture("failed")
-            sys.exit(f"walk: {what}: not after {seconds} s")
+            shown = run("xdotool", "search", "--onlyvisible", "--name", ".", "getwindowname", "%@").stdout.split("\n")
+            sys.exit(f"walk: {what}: not after {seconds} s, with the windows {shown}")
         time.sleep(0.1)
 
 
