@@ -21,8 +21,9 @@ class PrintSession {
 
     virtual const Paper& paper() const = 0;
     virtual bool wantsPage(int32_t page) const = 0;  // counted from 1: the user may leave some out
-    // One more page: an object on the stage as it shows now, with all that is in it. `area`, in twips of its
-    // parent, is made as large as fits into `size` dots. False: the document cannot go on.
+    // One more page: an object on the stage as it shows now, with all that is in it. It lies flat, as does
+    // what it stands in. `area`, in twips of its parent, is made as large as fits into `size` dots. False:
+    // the document cannot go on.
     virtual bool addPage(DisplayObject& object, const Rect& area, Point size, bool asBitmap) = 0;
     virtual bool send() = 0;
 

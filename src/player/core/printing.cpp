@@ -62,7 +62,6 @@ bool isWholeMovie(const TimelineThread& clip) {
 Rect boundsOf(DisplayObject& object) {
     Matrix toParent;
     toParent.setIdentity(object.player().version8RulesApply());
-    if (object.has3DTransform()) toParent = matrixFromAfar(object);  // its own stays the identity
     Rect bounds;
     object.computeBounds(toParent, &bounds, false, false, ScrollFrames::kNow);
     return bounds;
@@ -204,16 +203,9 @@ bool hasScrolled(const Rect& frame, const Rect& placed, const Rect& all) {
 Rect pageOf(DisplayObject& object) {
     const MovieThread* const mainMovie = object.player().rootMovie;
     if (mainMovie && object.timeline == mainMovie) return mainMovie->frameRect;
-    Matrix toParent;
-    toParent.setIdentity(object.player().version8RulesApply());
     const Rect* const frame = frameOf(object);
     Rect whole = boundsOf(object);
-    if (frame) {
-        Matrix place = matrixFromAfar(object);
-        place.concat(toParent, &place);
-        place.transformRect(*frame, &whole);
-    }
-    if (object.has3DTransform()) return whole;
+    if (frame) object.matrix.transformRect(*frame, &whole);
     const Rect open = OpenPart(object, frame).measure();
     if (open.isEmpty()) return whole;
     if (!frame || !open.contains(whole)) return open;
@@ -240,6 +232,59 @@ class PlacedOnStage {
     DisplayObject* top_;  // null: it stands there already
 };
 
+// The paper is the plane of what is printed: when a clip, or what it stands in, is in space, it lies
+// meanwhile where it is seen from afar. What it stands in just places it, without colours and pictures. Pages
+// are measured like this, too, so that masks cut them where they cut what is drawn.
+class LaidFlat {
+  public:
+    explicit LaidFlat(DisplayObject& printed) {
+        for (DisplayObject* object = &printed; object; object = object->parent) {
+            BitmapCache* const cache = object->ext->bitmapCache;
+            saved_.push_back({*object, object->matrix, object->ext->colorTransform, cache, {}, {}});
+            if (object != &printed) object->setColorTransform({});
+            if (!cache) continue;
+            cache->retain();  // without a use the update would drop it
+            Saved& saved = saved_.back();
+            saved.uses = cache->state.uses;
+            if (object->has3DTransform()) {
+                object->matrix = matrixFromAfar(*object);
+                saved.place = std::move(cache->place);
+                cache->state.setUse(BitmapCache::kInSpace, false);
+            }
+            if (object != &printed) cache->state.uses &= BitmapCache::kScrollRect;
+        }
+        // What is squeezed to nothing, or seen from its side, places nothing.
+        constexpr double kLeastArea = 1e-6;  // that it leaves of a unit square
+        for (DisplayObject* above = printed.parent; above; above = above->parent) {
+            Matrix& m = above->matrix;
+            if (std::abs(m.getA() * m.getD() - m.getB() * m.getC()) < kLeastArea) m.setIdentity(m.isFloat);
+        }
+    }
+    ~LaidFlat() {
+        for (Saved& saved : saved_) {
+            saved.object.matrix = saved.matrix;
+            saved.object.setColorTransform(saved.colors);
+            if (!saved.cache) continue;
+            saved.cache->releaseSurfaces();  // what is in the object has been drawn elsewhere
+            saved.cache->place = std::move(saved.place);
+            saved.cache->state.uses = saved.uses;
+            saved.object.setCacheState(saved.cache);
+            saved.cache->release();
+        }
+    }
+
+  private:
+    struct Saved {
+        DisplayObject& object;
+        Matrix matrix;
+        ColorTransform colors;
+        BitmapCache* cache;  // counted
+        uint32_t uses;
+        std::unique_ptr<PlaceInSpace> place;
+    };
+    std::vector<Saved> saved_;
+};
+
 // Prints an object even when the movie hides it.
 bool printShown(PrintSession& session, DisplayObject& object, const Rect& area, Point size, bool asBitmap) {
     const uint32_t hidden = ~object.flags & DisplayObject::kVisible;
@@ -260,6 +305,7 @@ std::vector<int32_t> pageFrames(TimelineThread& clip) {
 
 // For all pages together.
 Rect printedArea(PageView& view, TimelineThread& clip, uint32_t options, const std::vector<int32_t>& pages) {
+    const LaidFlat flat(*clip.displayObject);
     if (options & kFitAllFrames) {
         Rect all = boundsOf(clip);
         for (const int32_t frame : pages) {
@@ -284,6 +330,7 @@ void printPages(PrintSession& session, TimelineThread& clip, uint32_t options,
         patience::renew();
         view.show(frame);
         const PlacedOnStage placed(*clip.displayObject);
+        const LaidFlat flat(*clip.displayObject);
         if (options & kFitEachFrame) area = boundsOf(clip);
         if (!printShown(session, *clip.displayObject, area, {paper.width, paper.height},
                         options & kPrintAsBitmap))
@@ -392,9 +439,10 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
     bool isWhole;
     {
         const PlacedOnStage placed(object);
+        const LaidFlat flat(object);
         Rect printed;
         if (area) {
-            matrixFromAfar(object).transformRect(*area, &printed);
+            object.matrix.transformRect(*area, &printed);
         } else {
             printed = pageOf(object);
         }

@@ -1367,8 +1367,19 @@ for each (var at in [0, 50]) {
 add(card, 0, 0, 70, 70);
 )",
          odc::Language::kOd3},
+        {"its own, over what a script has put into space",
+         od3 + "f.mask = m; f.rotationY = 0; add(f, 0, 520, 150, 100);", odc::Language::kOd3},
+        {"one beside the turned pane that it stands in", od3 + R"(var pane = addChild(new Sprite());
+pane.addChild(f);
+pane.rotationY = 60;
+f.mask = m;
+add(f, 20, 520, 130, 100);
+)",
+         odc::Language::kOd3},
         {"a layer over it", od2 + "add(p.f, 0, 520, 150, 100);", odc::Language::kOd2},
         {"a layer over what is in it", od3 + "add(p, 10, 20, 150, 150);", odc::Language::kOd3},
+        {"a layer over what is in a panel that has turned in space",
+         od3 + "p.rotationY = 360; add(p, 10, 20, 150, 150);", odc::Language::kOd3},
         {"one that scrolls, which does not count",
          od3 +
              "f.mask = m; m.scrollRect = new zindo.geom.Rectangle(140, 90, 10, 10); add(f, 0, 0, 150, 900);",

@@ -13,7 +13,6 @@
 #include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
-#include "display/stage_space.h"
 #include "foundation/numbers.h"
 #include "foundation/platform_path.h"
 #include "platform/host/dialog.h"
@@ -37,62 +36,10 @@ FloatPoint coveredPart(const Rect& area, const Rect& page) {
     return {width * scale, height * scale};
 }
 
-// The paper is the plane of what is printed: when a clip, or what it stands in, is in space, it lies
-// meanwhile where it is seen from afar. What it stands in just places it, without colours and pictures.
-class LaidFlat {
-  public:
-    explicit LaidFlat(DisplayObject& printed) {
-        for (DisplayObject* object = &printed; object; object = object->parent) {
-            BitmapCache* const cache = object->ext->bitmapCache;
-            saved_.push_back({*object, object->matrix, object->ext->colorTransform, cache, {}, {}});
-            if (object != &printed) object->setColorTransform({});
-            if (!cache) continue;
-            cache->retain();  // without a use the update would drop it
-            Saved& saved = saved_.back();
-            saved.uses = cache->state.uses;
-            if (object->has3DTransform()) {
-                object->matrix = matrixFromAfar(*object);
-                saved.place = std::move(cache->place);
-                cache->state.setUse(BitmapCache::kInSpace, false);
-            }
-            if (object != &printed) cache->state.uses &= BitmapCache::kScrollRect;
-        }
-        // What is squeezed to nothing, or seen from its side, places nothing.
-        constexpr double kLeastArea = 1e-6;  // that it leaves of a unit square
-        for (DisplayObject* above = printed.parent; above; above = above->parent) {
-            Matrix& m = above->matrix;
-            if (std::abs(m.getA() * m.getD() - m.getB() * m.getC()) < kLeastArea) m.setIdentity(m.isFloat);
-        }
-    }
-    ~LaidFlat() {
-        for (Saved& saved : saved_) {
-            saved.object.matrix = saved.matrix;
-            saved.object.setColorTransform(saved.colors);
-            if (!saved.cache) continue;
-            saved.cache->releaseSurfaces();  // what is in the object has been drawn elsewhere
-            saved.cache->place = std::move(saved.place);
-            saved.cache->state.uses = saved.uses;
-            saved.object.setCacheState(saved.cache);
-            saved.cache->release();
-        }
-    }
-
-  private:
-    struct Saved {
-        DisplayObject& object;
-        Matrix matrix;
-        ColorTransform colors;
-        BitmapCache* cache;  // counted
-        uint32_t uses;
-        std::unique_ptr<PlaceInSpace> place;
-    };
-    std::vector<Saved> saved_;
-};
-
 // While it lives, the display list draws for the printer. The window's picture is made anew afterwards.
 class PrintingStage {
   public:
-    PrintingStage(DisplayList& list, DisplayObject& printed, bool asPaths) : list_(list), flat_(printed) {
+    PrintingStage(DisplayList& list, DisplayObject& printed, bool asPaths) : list_(list) {
         list_.freeAllRenderCaches();
         list_.vectorOutput = asPaths;
         list_.printTarget = &printed;
@@ -108,7 +55,6 @@ class PrintingStage {
 
   private:
     DisplayList& list_;
-    const LaidFlat flat_;
 };
 
 // Filters that reckon in pixels look as in the window only with as many as there.
