@@ -98,6 +98,8 @@ TEST_F(RemotingTest, serversCallOnlyWhatMoviesHaveWritten) {
                                "owner/loadVariables/call", "owner/getURL/prototype/constructor", "form/load",
                                "form/read", "owner/_global/trace", "owner/_global/setInterval", "watch"})
         calls.push_back({target, steal});
+    calls.push_back(
+        {"broadcastMessage", Values::list("loadVariables", withSites("$b/steal").c_str(), "POST")});
     for (const char* target : {"owner/hear", "log", "/2/onResult"})
         calls.push_back({target, Values::list(target)});
     serve("a/gateway", packet({}, calls));
@@ -110,6 +112,8 @@ TEST_F(RemotingTest, serversCallOnlyWhatMoviesHaveWritten) {
             form.read = form.load;
             function hear(text) { trace("hears " + text); }
             nc.owner = this; nc.form = form; nc.log = trace;
+            OdBroadcaster.initialize(nc);
+            nc.addListener(this);
             nc.connect("$a/gateway");
             nc.call("ask", this);
             nc.call("ask", {onResult: trace});

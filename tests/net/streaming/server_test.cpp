@@ -50,6 +50,7 @@ TEST_F(ServerTest, callsAndIsCalled) {
         rtmp.sendCommand(Values("_error", number, nullptr, statusOf("Own.Failed", "error")));
         for (const char* name : {"close", "CLOSE", "valueOf", "missing"})
             rtmp.sendCommand(Values(name, 5, nullptr));
+        rtmp.sendCommand(Values("floor", 5, nullptr, 2.5));
         rtmp.sendCommand(Values("greet", 6, nullptr, "you", Values::Members()));
     };
     Notes answers;
@@ -67,9 +68,10 @@ TEST_F(ServerTest, callsAndIsCalled) {
             nc.call("fail", {onStatus: function(info) { trace(info.code); }});
         }
         nc.greet = function(who, more) { trace([who, typeof more]); return "hi"; };
+        nc.floor = Math.floor;
         on["NetConnection.Connect.Closed"] = next;)"),
               "Connect.Success\nsum 7\nOwn.Failed\nyou,object\nConnect.Closed\n");
-    EXPECT_EQ(answers.text(), "_error5 _error5 _error5 _error5 _result6text ");
+    EXPECT_EQ(answers.text(), "_error5 _error5 _error5 _error5 _result5 _result6text ");
     EXPECT_EQ(rtmp.valuesOf("add"), Values(nullptr, 3, 4).bytes);
 }
 

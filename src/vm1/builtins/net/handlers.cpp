@@ -30,8 +30,15 @@ bool isLibrarys(const Ork1Object& function) {
     return function.ext->native || (owner && owner->isClone);
 }
 
+// By a movie: what the class library puts into objects is hidden.
+bool isPutThere(Ork1Object& object, Ork1Atom name) {
+    const Ork1Property* const own = object.findProperty(name);
+    return own && !(own->attributes() & kDontEnumerate);
+}
+
 // What a server calls by this name: a method that a movie has written. What the class library can do is not
-// for servers to ask, unless a movie has given it another name in a place that is meant for them. Null: none.
+// for servers to ask, unless a movie has put it, or given it another name, in a place that is meant for them.
+// Null: none.
 Ork1Object* methodForServer(Ork1Object& object, const std::string& name, bool isMeantForServers) {
     if (name.empty()) return nullptr;
     Ork1Machine& machine = *object.player().ork1;
@@ -42,7 +49,7 @@ Ork1Object* methodForServer(Ork1Object& object, const std::string& name, bool is
     if (!isLibrarys(*function)) return function;
     const Ork1Atom librarys = function->functionName;
     const bool isRenamed = !librarys.isNonEmptyName() || !machine.isSameName(key.text(), librarys);
-    return isMeantForServers && isRenamed ? function : nullptr;
+    return isMeantForServers && (isRenamed || isPutThere(object, key)) ? function : nullptr;
 }
 
 // True: somebody has heard it.
