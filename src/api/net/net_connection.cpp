@@ -150,15 +150,12 @@ CodeContext* contextForClient(Atom client) {
     return both ? &owner.codeContext().withRights(*both->securityContext) : nullptr;
 }
 
-// The other side calls what a movie has written, or put there for it, such as `trace`. What the class library
-// can do with the client itself is for movies only, but it may play a clip: slides follow their lecture so.
-static bool isForOthers(PlayerToplevel& top, Atom client, Atom method) {
-    const MethodEnv* const env = method.isObject() ? method.object()->getMethodEnv() : nullptr;
-    if (!env) return false;
-    const bool worksOnClient = !method.object()->isMethodClosure() ||
-                               static_cast<MethodClosure*>(method.object())->savedThis.get() == client;
-    return !env->isOfLibrary() || !worksOnClient ||
-           env->method->declaringTraits == top.vm().classTraits(MovieClipNatives::kClass);
+bool isForOthers(PlayerToplevel& toplevel, Atom client, ScriptObject& method) {
+    const MethodEnv* const env = method.getMethodEnv();
+    const bool worksOnClient =
+        !method.isMethodClosure() || static_cast<MethodClosure&>(method).savedThis.get() == client;
+    return !env || !env->isOfLibrary() || !worksOnClient ||
+           env->method->declaringTraits == toplevel.vm().classTraits(MovieClipNatives::kClass);
 }
 
 // A call that cannot be read, or that the client has no method for, is dropped.
@@ -174,7 +171,7 @@ NetEndpoint::CallResult NetEndpointObject::callClient(const ClientCall& call) {
             if (call.isNameAmongValues) reader->readAmf0();
             while (reader->bytesAvailable() && argc < kMostArguments) argv[++argc] = reader->readAmf0();
         });
-        if (unreadable || !isForOthers(top, client, method)) return;
+        if (unreadable || !method.isObject() || !isForOthers(top, client, *method.object())) return;
         const CallForTaker forClient(core(), contextForClient(client));
         Exception* const error = tryScript(core(), Catch::kSwallow, [&] {
             answer = top.op_call(method, int32_t(argc), argv);
@@ -215,7 +212,7 @@ NetConnection::Taken NetConnectionObject::takeRemoting(const NetConnection::Remo
             taken.isHandled = true;
         } else if (call.path.empty()) {
             const Atom method = memberOfClient(top, client, call.method);
-            if (!isForOthers(top, client, method)) return;
+            if (!method.isObject() || !isForOthers(top, client, *method.object())) return;
             taken.isHandled = true;
             Atom argv[1 + kMostArguments] = {client, value};
             uint32_t argc = 1;

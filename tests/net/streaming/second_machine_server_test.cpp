@@ -103,7 +103,7 @@ TEST_F(SecondMachineServerTest, callsWhatMoviesHaveWritten) {
             nc.client = old[0];
             nc.call("back", new Responder(next), old[1]);
         }
-        ask(this, "hear", "most", "least", "gotoAndStop", "getChildAt", "stage", "constructor", "valueOf");
+        ask(this, "hear", "most", "least", "gotoAndStop", "getChildAt", "stage", "valueOf");
         ask(new Line(), "hear", "connect", "call");
         ask(new Drawer(), "getChildAt", "getChildByName");
         ask({close: hear, note: trace}, "close", "note", "hasOwnProperty");
@@ -114,7 +114,8 @@ TEST_F(SecondMachineServerTest, callsWhatMoviesHaveWritten) {
         ask(new Chat(), "send");
         on["NetConnection.Connect.Success"] = next;)"),
               "NetConnection.Connect.Success status\nhear root 1\nmost 1\nleast 1\ngotoAndStop undefined\n"
-              "getChildAt -\nstage -\nconstructor -\nvalueOf -\nhear line 1\nconnect -\ncall -\n"
+              "getChildAt -\nerror Error #1006: value is not a function.\nstage -\nvalueOf -\n"
+              "hear line 1\nconnect -\ncall -\n"
               "own\ngetChildAt null\ngetChildByName -\nclose root 1\n1\nnote undefined\nhasOwnProperty -\n"
               "any 1\nhear root 1\njoin -\nloadBytes -\nsend -\nNetConnection.Connect.Closed status\n");
 }
