@@ -174,16 +174,16 @@ const std::vector<std::string>& CameraList::names() {
 // stays chosen.
 int CameraList::defaultIndex() {
     const std::vector<std::string>& names = this->names();
-    const std::string chosen = defaultCamera(player_);
+    std::string chosen = defaultCamera(player_);
     auto isDriver = [](std::string name) {
         lowercaseAscii(name.data());
         return name.find("vfw") != name.npos || name.find("ati") != name.npos;
     };
-    const auto found =
-        chosen.empty() ? std::ranges::find_if_not(names, isDriver) : std::ranges::find(names, chosen);
-    if (found == names.end()) return 0;
-    if (chosen.empty()) setDefaultCamera(player_, *found);
-    return int(found - names.begin());
+    if (chosen.empty()) {
+        const auto found = std::ranges::find_if_not(names, isDriver);
+        if (found != names.end()) setDefaultCamera(player_, chosen = *found);
+    }
+    return names_.defaultIndex(chosen);
 }
 
 Camera* CameraList::get(const std::optional<std::string>& device, ScriptMachine machine) {
@@ -191,8 +191,7 @@ Camera* CameraList::get(const std::optional<std::string>& device, ScriptMachine 
     if (device) {
         while (index < names().size() && std::to_string(index) != *device) ++index;
     } else if (!names().empty()) {
-        const auto known = std::ranges::find_if(cameras_, &Camera::createdAsDefault);
-        index = size_t(known == cameras_.end() ? defaultIndex() : (*known)->device().place.index);
+        index = size_t(defaultIndex());
     }
     if (index >= names().size()) return nullptr;
     const DevicePlace place = names_.at(int(index));

@@ -45,7 +45,15 @@ class DeviceNames {
     }
     DevicePlace at(int index) const { return {index, names_[size_t(index)]}; }
 
+    // The number of the default device: the one that the user has chosen takes it over once it is there.
+    int defaultIndex(const std::string& chosen) {
+        const auto found = std::ranges::find(names_, chosen);
+        if (found != names_.end()) defaultIndex_ = int(found - names_.begin());
+        return defaultIndex_;
+    }
+
   private:
     std::vector<std::string> names_;
+    int defaultIndex_ = 0;
     Moment searchedAt_;
 };

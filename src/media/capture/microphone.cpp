@@ -140,19 +140,15 @@ const std::vector<std::string>& MicrophoneList::names() {
 
 // The one that the user has chosen; else the first, which is the system's.
 int MicrophoneList::defaultIndex() {
-    const std::vector<std::string>& names = this->names();
-    const auto chosen = std::ranges::find(names, microphoneSettings(player_).device);
-    return chosen == names.end() ? 0 : int(chosen - names.begin());
+    return names_.defaultIndex(microphoneSettings(player_).device);
 }
 
 Microphone* MicrophoneList::get(int index, ScriptMachine machine) {
     assert(script_thread::isCurrent());
     const bool isDefault = index == kDefault;
-    if (isDefault) {
-        const auto known = std::ranges::find_if(microphones_, &Microphone::createdAsDefault);
-        index = known == microphones_.end() ? defaultIndex() : (*known)->device().place.index;
-    }
-    if (size_t(index) >= names().size()) return nullptr;
+    const std::vector<std::string>& names = this->names();
+    if (isDefault) index = defaultIndex();
+    if (size_t(index) >= names.size()) return nullptr;
     const DevicePlace place = names_.at(index);
     const QuietCheck quiet(player_);
     SecurityContext* const caller = player_.rights.asker;

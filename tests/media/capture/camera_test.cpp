@@ -279,4 +279,27 @@ TEST_F(CameraTest, followsTheUsersChoice) {
     settingsOf(stage).store.put("defaultcamera", "");
 }
 
+// It may be plugged in after the movie first asked.
+TEST_F(CameraTest, isTheUsersChoiceOnceThatIsThere) {
+    for (const bool isSecondMachine : {false, true}) {
+        host::setCameras({"Desk"});
+        Stage stage(movie(R"(
+            var seen = "";
+            function look() {
+                var now = cam.name + "/" + Camera.get().name;
+                if (now != seen) trace(seen = now);
+            }
+            setInterval(look, 100);
+)",
+                          isSecondMachine));
+        stage.play(200);
+        settingsOf(stage).store.put("defaultcamera", "Door");
+        stage.play(1200);
+        host::setCameras({"Hall", "Desk", "Door"});
+        stage.play(1200);
+        EXPECT_EQ(stage.trace(), "Desk/Desk Desk/Door ") << isSecondMachine;
+        settingsOf(stage).store.put("defaultcamera", "");
+    }
+}
+
 }  // namespace

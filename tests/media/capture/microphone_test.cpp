@@ -215,6 +215,18 @@ TEST_F(MicrophoneTest, AnotherSourceTakesItsPlace) {
     EXPECT_EQ(std::ranges::count(stage.play(50), 2560), 441);
 }
 
+// It may be plugged in after the movie first asked.
+TEST_F(MicrophoneTest, IsTheUsersChoiceOnceThatIsThere) {
+    host::setAudioInputs({"Desk"});
+    Stage stage(kListening + "function look() { trace([m.name, Microphone.get().name]); }");
+    settingsOf(stage).store.put("defaultmicrophone", "Headset");
+    call(stage, "look");
+    host::setAudioInputs({"Desk", "Headset"});
+    stage.play(1200);
+    call(stage, "look");
+    EXPECT_EQ(stage.trace(), "Desk,Desk Desk,Headset ");
+}
+
 // A sound server may take its time to tell what there is.
 TEST(DeviceNames, WhoeverAsksAgainAndAgainNeverWaits) {
     static std::string searches;
