@@ -58,8 +58,8 @@ ArrayObject* CameraNatives::get_names(NativeCall& call, ClassClosure*) {
     return names;
 }
 
-int32_t CameraNatives::get_index(NativeCall&, CameraObject* self) {
-    return cameraDeviceOf(self).place.index;
+int32_t CameraNatives::get_index(NativeCall& call, CameraObject* self) {
+    return camerasOf(call).indexOf(cameraDeviceOf(self));
 }
 
 String* CameraNatives::get_name(NativeCall& call, CameraObject* self) {

@@ -61,8 +61,8 @@ ArrayObject* MicrophoneNatives::get_names(NativeCall& call, ClassClosure*) {
     return names;
 }
 
-int32_t MicrophoneNatives::get_index(NativeCall&, MicrophoneObject* self) {
-    return microphoneDeviceOf(self).place.index;
+int32_t MicrophoneNatives::get_index(NativeCall& call, MicrophoneObject* self) {
+    return microphonesOf(call).indexOf(microphoneDeviceOf(self));
 }
 
 String* MicrophoneNatives::get_name(NativeCall& call, MicrophoneObject* self) {

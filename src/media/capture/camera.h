@@ -82,6 +82,7 @@ class CameraList {
     explicit CameraList(Player& player) : player_(player) {}
 
     const std::vector<std::string>& names();  // of the devices, by number; later calls may add to them
+    int indexOf(const CameraDevice& device) const { return names_.indexOf(device.place); }
     // For the running code: the one it got before, or a new one without a listener. `device`: its number as a
     // text; nothing: the default one. Null: there is no such device.
     Camera* get(const std::optional<std::string>& device, ScriptMachine machine);

@@ -6,17 +6,23 @@
 
 #include "foundation/clock.h"
 
-// A device by the number that scripts know it by. In the system's list it moves when others are plugged in or
-// out, so there the name has to be right as well.
+// A device by its name, and by how many of the same name come before it. Lists of devices have it at
+// different numbers: the system's changes when others are plugged in or out, and each player has its own.
 struct DevicePlace {
-    int in(const std::vector<std::string>& names) const {  // no place at all: it is not there now
-        const bool isWhereItWas = size_t(index) < names.size() && names[size_t(index)] == name;
-        return isWhereItWas ? index : int(std::ranges::find(names, name) - names.begin());
+    // -1: it is not there now. Of too few with its name it is the last.
+    int in(const std::vector<std::string>& names) const {
+        int found = -1;
+        for (size_t i = 0, seen = 0; i < names.size() && seen <= namesakes; ++i) {
+            if (names[i] != name) continue;
+            found = int(i);
+            ++seen;
+        }
+        return found;
     }
     auto operator<=>(const DevicePlace&) const = default;
 
-    int index;
     std::string name;
+    size_t namesakes;
 };
 
 // The devices that scripts can choose from. One that comes later takes the number of one that has gone, else
@@ -43,7 +49,11 @@ class DeviceNames {
         searchedAt_ = Moment::now();
         return names_;
     }
-    DevicePlace at(int index) const { return {index, names_[size_t(index)]}; }
+    DevicePlace at(int index) const {
+        const std::string& name = names_[size_t(index)];
+        return {name, size_t(std::count(names_.begin(), names_.begin() + index, name))};
+    }
+    int indexOf(const DevicePlace& place) const { return place.in(names_); }
 
     // The number of the default device: the one that the user has chosen takes it over once it is there.
     int defaultIndex(const std::string& chosen) {

@@ -74,6 +74,7 @@ class MicrophoneList {
     explicit MicrophoneList(Player& player) : player_(player) {}
 
     const std::vector<std::string>& names();  // of the devices, by number; later calls may add to them
+    int indexOf(const MicrophoneDevice& device) const { return names_.indexOf(device.place); }
     // For the running code: the one it got before, or a new one without a listener. Null: there is no such
     // device.
     Microphone* get(int index, ScriptMachine machine);

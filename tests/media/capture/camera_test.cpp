@@ -302,4 +302,48 @@ TEST_F(CameraTest, isTheUsersChoiceOnceThatIsThere) {
     }
 }
 
+// Each window numbers the devices in the order in which it has found them.
+TEST_F(CameraTest, isSharedByWindowsThatKnowItByOtherNumbers) {
+    host::setCameras({"Desk"});
+    Stage stage(movie(R"(
+        for (var i = 0; i < Camera.names.length; ++i) {
+            if (Camera.names[i] == "Desk") screen.attachVideo(Camera.get(i));
+        }
+        trace(Camera.names);
+)"));
+    settingsOf(stage).decideDevices(true);
+    stage.play(100);
+    host::setCameras({"Door", "Desk"});
+    StandalonePlayer* const first = stage.player;
+    StandalonePlayer* const second =
+        stage.application.open(first->securityContextOfRoot()->urlRecord().text.text());
+    stage.player = second;
+    settingsOf(stage).decideDevices(true);
+    stage.play(100);
+    showQuarters();
+    stage.play(200);
+    EXPECT_EQ(stage.trace(), "Desk Camera.Unmuted Door,Desk Camera.Unmuted ");
+    EXPECT_EQ(quartersOn(stage), "0123");
+    stage.player = first;
+    EXPECT_EQ(quartersOn(stage), "0123");
+}
+
+// Many have the same name.
+TEST(DevicePlace, isThatOfTheSameDeviceWhateverComesBeforeIt) {
+    static std::vector<std::string> plugged;
+    DeviceNames names;
+    auto update = [&](const std::vector<std::string>& now) {
+        plugged = now;
+        host::step(1500);
+        names.update([](bool) { return plugged; });
+    };
+    update({"Webcam", "Webcam"});
+    update({"Desk", "Webcam", "Webcam"});
+    EXPECT_EQ(names.at(0).in(plugged), 1);
+    EXPECT_EQ(names.at(1).in(plugged), 2);
+    EXPECT_EQ(names.at(2).in(plugged), 0);
+    EXPECT_EQ(names.at(1).in({"Desk", "Webcam"}), 1);  // the other one has gone
+    EXPECT_EQ(names.at(1).in({"Desk"}), -1);           // none is there
+}
+
 }  // namespace

@@ -111,7 +111,7 @@ Ork1Atom propertyOf(Ork1NativeCall& call, const Camera& camera) {
         case kName:
             return machine.text(device.place.name.c_str(), 6);
         case kIndex:
-            return machine.text(std::to_string(device.place.index).c_str());
+            return machine.text(std::to_string(listOf(call).indexOf(device)).c_str());
     }
     return Ork1Atom::undefined();
 }

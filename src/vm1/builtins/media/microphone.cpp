@@ -82,7 +82,7 @@ Ork1Atom propertyOf(Ork1NativeCall& call, const Microphone& microphone) {
     const MicrophoneDevice::Settings settings = device.settings();
     switch (Property(call.method)) {
         case kIndex:
-            return machine.integer(device.place.index);
+            return machine.integer(listOf(call).indexOf(device));
         case kActivityLevel:
             return machine.integer(microphone.isMuted() ? -1 : device.activityLevel());
         case kName:
