@@ -167,7 +167,7 @@ void Camera::dispatchPrivacy() {
 // --- All of a player
 
 const std::vector<std::string>& CameraList::names() {
-    return names_.update([](bool) { return host::cameras(); });
+    return names_.update(host::cameras);
 }
 
 // The one that the user has chosen. Until he does, the first that is no mere driver for other devices; it

@@ -9,13 +9,13 @@
 #include <future>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <span>
 #include <thread>
 #include <utility>
 #include <vector>
 
 #include "foundation/platform_thread.h"
+#include "platform/desktop/device_search.h"
 
 namespace host {
 
@@ -276,30 +276,7 @@ std::vector<Recorder> findRecorders() {
 }
 
 constexpr auto kInputPatience = 500ms;  // a movie may wait
-
-// Nothing: the sound server hangs. It is not asked again before it has answered.
-std::optional<std::vector<Recorder>> askForRecorders(bool waits = true) {
-    static std::mutex lock;
-    static std::shared_future<std::vector<Recorder>> lastAnswer;
-    static std::optional<std::vector<Recorder>> known;  // from the answer before
-    static Clock::time_point asked;
-    std::unique_lock guard(lock);
-    if (!lastAnswer.valid() || lastAnswer.wait_for(0s) == std::future_status::ready) {
-        if (lastAnswer.valid()) known = lastAnswer.get();
-        std::packaged_task<std::vector<Recorder>()> search(findRecorders);
-        lastAnswer = search.get_future();
-        asked = Clock::now();
-        std::thread thread = tryThread(std::move(search));
-        if (!thread.joinable()) return lastAnswer = {}, std::nullopt;
-        thread.detach();
-    }
-    if (!waits && known) return known;
-    const auto answer = lastAnswer;
-    const Clock::time_point end = asked + kInputPatience;
-    guard.unlock();
-    if (answer.wait_until(end) != std::future_status::ready) return std::nullopt;
-    return answer.get();
-}
+DeviceSearch<Recorder> recorderSearch(findRecorders, kInputPatience);
 
 snd_pcm_t* openRecorder(const std::string& id, int rate) {
     snd_pcm_t* device = nullptr;
@@ -378,13 +355,13 @@ void closeAudioOutput(AudioOutput* output) {
 
 std::vector<std::string> audioInputs(bool waits) {
     std::vector<std::string> names;
-    for (const Recorder& recorder : askForRecorders(waits).value_or(std::vector{defaultRecorder()}))
+    for (const Recorder& recorder : recorderSearch.ask(waits).value_or(std::vector{defaultRecorder()}))
         names.push_back(recorder.name);
     return names;
 }
 
 AudioInput* openAudioInput(int index, int rate) {
-    const auto recorders = askForRecorders();
+    const auto recorders = recorderSearch.ask();
     if (!recorders || size_t(index) >= recorders->size()) return nullptr;
     const auto recording = std::make_shared<Recording>(rate);
     std::packaged_task<void()> task(

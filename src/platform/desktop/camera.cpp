@@ -10,11 +10,13 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <memory>
 #include <span>
 
 #include "memory/script_thread.h"
+#include "platform/desktop/device_search.h"
 
 // The library behind v4l2_*() turns whatever a camera gives into plain pixels.
 namespace host {
@@ -117,21 +119,26 @@ bool copyPicture(Camera& camera, std::span<const uint8_t> bytes) {
     return true;
 }
 
+// Cameras that sleep wake one after the other.
+DeviceSearch<Device> deviceSearch(findDevices, std::chrono::seconds(5));
+
 }  // namespace
 
-std::vector<std::string> cameras() {
+std::vector<std::string> cameras(bool waits) {
     assert(script_thread::isCurrent());
     std::vector<std::string> names;
-    for (const Device& device : findDevices()) names.push_back(device.name);
+    for (const Device& device : deviceSearch.ask(waits).value_or(std::vector<Device>())) {
+        names.push_back(device.name);
+    }
     return names;
 }
 
 Camera* openCamera(int index, int width, int height) {
     assert(script_thread::isCurrent());
-    const std::vector<Device> devices = findDevices();
-    if (size_t(index) >= devices.size()) return nullptr;
+    const auto devices = deviceSearch.ask();
+    if (!devices || size_t(index) >= devices->size()) return nullptr;
     auto camera = std::make_unique<Camera>();
-    camera->file = v4l2_open(devices[size_t(index)].path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    camera->file = v4l2_open((*devices)[size_t(index)].path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
     const bool isReady = camera->file >= 0 && setFormat(*camera, width, height) && startCapture(*camera);
     return isReady ? camera.release() : nullptr;
 }

@@ -37,7 +37,7 @@ Box cameraSize() {
     return opened ? Box{.w = opened->width, .h = opened->height} : Box{};
 }
 
-std::vector<std::string> cameras() {
+std::vector<std::string> cameras(bool) {
     assert(script_thread::isCurrent());
     return pluggedCameras;
 }

@@ -8,7 +8,8 @@
 // Pictures of cameras. Main thread only.
 namespace host {
 
-std::vector<std::string> cameras();  // the names of what can give pictures, in a fixed order
+// The names of what can give pictures, in a fixed order. Some drivers take their time: see audioInputs().
+std::vector<std::string> cameras(bool waits = true);
 
 // With the nearest size that the camera offers. Null: it cannot be had.
 struct Camera;
