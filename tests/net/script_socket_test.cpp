@@ -205,6 +205,35 @@ TEST_F(Sockets, ABusyOldMovieHearsMuchWithinAFewFrames) {
     host::useRealClock(false);
 }
 
+// Though they send more than it has time for. None is heard much less than another.
+TEST_F(Sockets, ManyBusyServersLeaveAnOldMovieItsFrames) {
+    host::useRealClock(true);
+    EXPECT_EQ(run(first(R"(
+                  var text = "x", frames = 0, open = 0, counts = [], all = [];
+                  while (text.length < 1023) text += "x";
+                  function work(time) { for (var end = %GetTime() + time; %GetTime() < end;) {} }
+                  function begin() {
+                      if (++open < 10) return;
+                      for (var i = 0; i < 10; ++i) for (var k = 0; k < 40; ++k) all[i].send(text);
+                      frames = 0;
+                      onEnterFrame = function() { ++frames; work(20); };
+                  }
+                  function hear() {
+                      work(2);
+                      if (++counts[this.i] < 40) return;
+                      for (var i = 0; i < 10; ++i) if (counts[i] < 20) trace(counts[i]);
+                      trace(frames > 8 ? "smooth" : frames); trace("end");
+                      for (var i = 0; i < 10; ++i) all[i].close();
+                  }
+                  for (var i = 0; i < 10; ++i) {
+                      var each = all[i] = new XMLSocket();
+                      each.i = i; counts[i] = 0; each.onConnect = begin; each.onData = hear;
+                      each.connect("127.0.0.1", PORT);
+                  })")),
+              "smooth\n");
+    host::useRealClock(false);
+}
+
 TEST_F(Sockets, HandlersCloseAndConnectAgain) {
     EXPECT_EQ(run(first(R"(
                   var round = 0;

@@ -11,7 +11,6 @@
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "platform/host/net.h"
-#include "player/core/lifetime.h"
 #include "player/core/player.h"
 
 static constexpr size_t kMostUnsent = 256 << 20;
@@ -84,7 +83,7 @@ void SocketBase::poll() {
     if (state_ == kConnecting) pollConnect();
     if (state_ == kConnected) flush();
     if (isOverfull_ || (state_ == kConnected && host::isConnectionLost(descriptor_))) return close();
-    if (state_ == kConnected) receive();
+    if (state_ == kConnected && hasRoom()) receive();
 }
 
 int SocketBase::quietDescriptor() const {
@@ -140,17 +139,12 @@ void SocketBase::shutdown() {
     done = true;
 }
 
-// Old movies get small pieces, and their frames a turn between them. But a busy one is seldom polled, and
-// falls behind if it gets only one: it goes on for as long as it has waited.
+// Old movies get small pieces, and their frames a turn between them.
 void SocketBase::receive() {
     uint8_t bytes[65536];
-    const size_t piece = owner->movieVersion() > 8 ? sizeof bytes : 1024;
-    const Moment end = Moment::now() + owner->lifetime.streamsWaited;
-    for (size_t room = sizeof bytes; room && state_ == kConnected && hasRoom(); room -= piece) {
-        const ssize_t count = recv(descriptor_, bytes, piece, 0);
-        if (count == 0 || (count < 0 && !wouldWait())) return close();
-        if (count < 0) return;
-        onData({bytes, size_t(count)});
-        if (Moment::now() >= end) return;
-    }
+    const bool isOld = owner->movieVersion() <= 8;
+    const ssize_t count = recv(descriptor_, bytes, isOld ? 1024 : sizeof bytes, 0);
+    mayHaveMore_ = isOld && count > 0;
+    if (count > 0) return onData({bytes, size_t(count)});
+    if (count == 0 || !wouldWait()) close();
 }

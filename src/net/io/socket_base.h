@@ -33,6 +33,7 @@ class SocketBase : public RegisteredStream {
     size_t unsent() const { return sendBuffer_.size(); }
     const IpAddress& address() const { return address_; }  // of the peer, once connected
     bool isPeerThisMachine() const;
+    bool mayHaveMore() const { return state_ == kConnected && mayHaveMore_; }  // than the last poll took
 
     SocketBase* asSocket() override { return this; }
     void poll() override;
@@ -61,5 +62,5 @@ class SocketBase : public RegisteredStream {
     IpAddress address_;
     ByteRingBuffer sendBuffer_;
     size_t lastUndelivered_ = 0;
-    bool hasSent_ = false, isOverfull_ = false;
+    bool hasSent_ = false, isOverfull_ = false, mayHaveMore_ = false;
 };

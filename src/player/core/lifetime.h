@@ -17,8 +17,7 @@ struct Lifetime {
     bool printing = false;                            // movies stand still meanwhile
     AwaitedFiles awaitedFiles;                        // likewise
     bool inPlayStep = false;
-    double stepStart = 0;       // of the frame that is played; milliseconds
-    double frameDue = 0;        // when the next frame is played; milliseconds
-    Moment streamsPolled;       // when their last turn ended
-    int64_t streamsWaited = 0;  // for the turn that they have now; milliseconds
+    double stepStart = 0;  // of the frame that is played; milliseconds
+    double frameDue = 0;   // when the next frame is played; milliseconds
+    Moment streamsPolled;  // when their last turn ended
 };

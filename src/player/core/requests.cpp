@@ -12,6 +12,7 @@
 #include "foundation/strings/byte_text.h"
 #include "memory/script_thread.h"
 #include "memory/work_scope.h"
+#include "net/io/socket_base.h"
 #include "net/io/url_load.h"
 #include "platform/host/http_news.h"
 #include "player/calls/load.h"
@@ -212,6 +213,20 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
     }
 }
 
+// Moves them on, or only sockets that may have more. Gives the number of those that still may.
+static int pollStreamsOf(const Player& player, bool onlyWithMore) {
+    const auto hasMore = [](RegisteredStream& stream) {
+        return stream.asSocket() && stream.asSocket()->mayHaveMore();
+    };
+    int busy = 0;
+    player.globals->streams.forEach([&](RegisteredStream& stream) {
+        if (stream.owner != &player || stream.isFinished() || (onlyWithMore && !hasMore(stream))) return;
+        stream.poll();
+        busy += hasMore(stream);
+    });
+    return busy;
+}
+
 void Player::pollStreams() {
     assert(script_thread::isCurrent());
     // The sender waits meanwhile.
@@ -221,10 +236,14 @@ void Player::pollStreams() {
     const WorkScope work(gc, "[io]");
     patience::renew();  // first frames run as they arrive
     host::moveHttp();
-    lifetime.streamsWaited = millisecondsSince(lifetime.streamsPolled);
-    globals->streams.forEach([this](RegisteredStream& stream) {
-        if (stream.owner == this && !stream.isFinished()) stream.poll();
-    });
+    const Moment start = Moment::now();
+    int busy = pollStreamsOf(*this, false);
+    // A busy movie is seldom here, and falls behind if it hears each server only once. So they go on in
+    // turns: one for as long as it has waited, several for twice that, however many they are.
+    constexpr int kMostTurns = 64;
+    const int64_t limit = (start - lifetime.streamsPolled) * std::min(busy, 2);
+    for (int turn = 1; busy && turn < kMostTurns && millisecondsSince(start) < limit; ++turn)
+        busy = pollStreamsOf(*this, true);
     lifetime.streamsPolled = Moment::now();
 }
 
