@@ -11,6 +11,7 @@
 #include "player/core/player.h"
 #include "security/domain_record.h"
 
+class HostLookup;
 class HttpHeaderBlock;
 
 const char* metaPolicyName(MetaPolicy::Value value);  // empty when there is none
@@ -77,7 +78,8 @@ class PolicyFile : public GCRootRegion {
     std::string host;
     int32_t port = 0;
     bool isFromThisMachine = false;
-    int32_t connection = 0;  // the socket's id while it loads
+    int32_t connection = 0;                    // the socket's id while it loads
+    std::shared_ptr<const HostLookup> lookup;  // by which it loads, or has loaded
 
     std::vector<std::unique_ptr<LoadRequest>> waitingRequests;
     std::vector<std::weak_ptr<PolicyFile>> dependentFiles;  // of a master file: they wait for its meta-policy

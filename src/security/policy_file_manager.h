@@ -56,6 +56,7 @@ class PolicyFileManager {
                        bool named);
     File findSocketFile(const std::string& host, int32_t port, const IpAddress& address) const;
     File prepareSocketFiles(LoadRequest& request, DomainRecord& record, const std::string& host, bool first);
+    std::shared_ptr<const HostLookup> lookUp(const PolicyFile& file) const;
     void serviceSocketFile(const File& file);
     void socketConnected(PolicyFile& file, const IpAddress& address);
     void socketPolicyDone(const File& file, const std::string* reply, Message error);

@@ -3,6 +3,7 @@
 
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
+#include "net/io/host_lookup.h"
 #include "net/io/socket_base.h"
 #include "player/core/messages.h"
 #include "security/policy_file_manager.h"
@@ -96,6 +97,15 @@ PolicyFileManager::File PolicyFileManager::prepareSocketFiles(LoadRequest& reque
     return master;
 }
 
+// Where a host sends no master file, its others are asked for at the same addresses: a second look-up may
+// take as long again, and lead to another machine.
+std::shared_ptr<const HostLookup> PolicyFileManager::lookUp(const PolicyFile& file) const {
+    if (file.address.kind != IpAddress::kNone) return HostLookup::start(file.address.toString(), file.port);
+    const File master = findSocketFile(file.host, masterSocketPort, file.address);
+    const bool isKnown = master && master->lookup && (!master->lookup->hasEnded() || master->lookup->first());
+    return isKnown ? master->lookup : HostLookup::start(file.host, file.port);
+}
+
 void PolicyFileManager::serviceSocketFile(const File& file) {
     constexpr int kMostLoads = 16;       // so many that silent servers keep no other waiting
     constexpr int32_t kPatience = 2999;  // milliseconds, with files that no movie has named
@@ -106,15 +116,14 @@ void PolicyFileManager::serviceSocketFile(const File& file) {
         file->state = PolicyFile::kLoading;
         file->connection = socket->id;
         file->since = Moment::now();
-        socket->connect(file->address.kind == IpAddress::kNone ? file->host : file->address.toString(),
-                        file->port);
+        file->lookup = lookUp(*file);
+        socket->connect(file->lookup, file->port);
     } else if (file->state == PolicyFile::kLoading) {
-        RegisteredStream* const socket = player_.globals->streams.find(file->connection);
         // The server's time begins when its address is known.
-        if (socket && socket->asSocket()->looksUpName()) file->since = Moment::now();
+        if (!file->lookup->hasEnded()) file->since = Moment::now();
         if (file->fromLoadPolicyFile || millisecondsSince(file->since) <= kPatience) return;
         file->log(Player::kWarning, Message::kPolicyTimedOut);
-        if (socket) socket->abandon();
+        if (RegisteredStream* socket = player_.globals->streams.find(file->connection)) socket->abandon();
     } else if (file->state == PolicyFile::kArrived) {
         file->state = PolicyFile::kAccepted;
         checkWaiting(file);

@@ -172,6 +172,21 @@ TEST_F(Sockets, ANameMayTakeSomeSeconds) {
         "true\n");
 }
 
+// The name is not asked for again, which may take long, and by then lead to another machine.
+TEST_F(Sockets, AServerWithoutAMasterPolicyIsAskedWhereItsNameHasLed) {
+    int refusing;
+    const int taker = takeFreePort(refusing);
+    leadName("moves.test:" + std::to_string(refusing), "127.0.0.1");
+    leadName("moves.test", "127.0.0.9");
+    const std::string script = "s.timeout = 3000; s.connect('moves.test', " + std::to_string(master.port) +
+                               "); s.onConnect = function(ok) { trace(ok); trace('end'); };";
+    open(first(script));
+    player->policyFileManager->masterSocketPort = refusing;
+    EXPECT_TRUE(hears("end\n"));
+    EXPECT_EQ(trace, "true\nend\n");
+    close(taker);
+}
+
 // As in a control room where most machines are off.
 TEST_F(Sockets, ServersThatKeepSilentHoldNoOtherUp) {
     constexpr int kFirst = 10, kCount = 8;

@@ -14,7 +14,7 @@ TEST(WithoutThreads, OnlyReadingGoesOn) {
     const NoMoreThreads none;
     const auto lookup = HostLookup::start("localhost", 80);
     EXPECT_TRUE(lookup->hasEnded());
-    EXPECT_FALSE(lookup->next());
+    EXPECT_FALSE(lookup->first());
     const auto program = [&files] {
         return std::unique_ptr<PlatformFileStream>(files.openForRead(PlatformPath("/bin/true")));
     };

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstring>
 #include <utility>
 
 #include "platform/host/net.h"
@@ -14,7 +15,10 @@
 using namespace std::chrono_literals;
 
 ConnectionAttempt::ConnectionAttempt(const std::string& host, int32_t port)
-    : lookup_(HostLookup::start(host, port)) {}
+    : ConnectionAttempt(HostLookup::start(host, port), port) {}
+
+ConnectionAttempt::ConnectionAttempt(std::shared_ptr<const HostLookup> lookup, int32_t port)
+    : lookup_(std::move(lookup)), port_(port) {}
 
 ConnectionAttempt::~ConnectionAttempt() {
     for (const pollfd& each : sockets_) close(each.fd);
@@ -37,10 +41,16 @@ ConnectionAttempt::State ConnectionAttempt::poll() {
 
 // False: there is no other address.
 bool ConnectionAttempt::beginNext() {
-    while (const addrinfo* const address = lookup_->next()) {
+    while (const addrinfo* const address = latest_ ? latest_->ai_next : lookup_->first()) {
+        latest_ = address;
         const int descriptor = socket(address->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
         if (descriptor < 0) continue;
-        if (connect(descriptor, address->ai_addr, address->ai_addrlen) == 0 || errno == EINPROGRESS) {
+        sockaddr_storage place{};
+        std::memcpy(&place, address->ai_addr, address->ai_addrlen);
+        // Addresses of version 6 have it at the same place.
+        reinterpret_cast<sockaddr_in&>(place).sin_port = htons(uint16_t(port_));
+        if (connect(descriptor, reinterpret_cast<sockaddr*>(&place), address->ai_addrlen) == 0 ||
+            errno == EINPROGRESS) {
             sockets_.push_back({descriptor, POLLOUT, 0});
             lastBegin_ = Clock::now();
             return true;

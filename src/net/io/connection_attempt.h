@@ -21,11 +21,12 @@ class ConnectionAttempt {
     enum class State { kUnderWay, kStands, kFailed };
 
     ConnectionAttempt(const std::string& host, int32_t port);
+    // The host may have been looked up for another port.
+    ConnectionAttempt(std::shared_ptr<const HostLookup> lookup, int32_t port);
     ~ConnectionAttempt();
     ConnectionAttempt(const ConnectionAttempt&) = delete;
 
     State poll();
-    bool knowsAddresses() const { return lookup_->hasEnded(); }
     int takeSocket();  // when it stands, once
 
   private:
@@ -34,8 +35,10 @@ class ConnectionAttempt {
     bool beginNext();
     bool hasAnswer();
 
-    const std::shared_ptr<HostLookup> lookup_;
-    std::vector<pollfd> sockets_;  // under way, oldest first
+    const std::shared_ptr<const HostLookup> lookup_;
+    const int32_t port_;
+    const addrinfo* latest_ = nullptr;  // of the addresses
+    std::vector<pollfd> sockets_;       // under way, oldest first
     Clock::time_point lastBegin_;
     int standing_ = -1;
 };

@@ -25,14 +25,8 @@ void HostLookup::run(const std::string& host, int32_t port) {
     hints.ai_flags = AI_NUMERICSERV;
     const bool bracketed = host.starts_with('[') && host.ends_with(']');
     const std::string name = bracketed ? host.substr(1, host.size() - 2) : host;
-    if (getaddrinfo(name.c_str(), std::to_string(port).c_str(), &hints, &addresses_) == 0) next_ = addresses_;
+    if (getaddrinfo(name.c_str(), std::to_string(port).c_str(), &hints, &addresses_)) addresses_ = nullptr;
     ended_ = true;
-}
-
-const addrinfo* HostLookup::next() {
-    const addrinfo* const address = next_;
-    if (address) next_ = address->ai_next;
-    return address;
 }
 
 std::vector<IpAddress> HostLookup::all() const {

@@ -18,13 +18,13 @@ class HostLookup {
     ~HostLookup();
 
     bool hasEnded() const { return ended_; }  // an address written out is there at once
-    const addrinfo* next();                   // the addresses in turn, then null
-    std::vector<IpAddress> all() const;       // once it has ended
+    // Once it has ended:
+    const addrinfo* first() const { return addresses_; }  // of a list; null: nobody knows the name
+    std::vector<IpAddress> all() const;
 
   private:
     void run(const std::string& host, int32_t port);
 
     addrinfo* addresses_ = nullptr;
-    const addrinfo* next_ = nullptr;
     std::atomic<bool> ended_ = false;
 };

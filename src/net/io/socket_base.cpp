@@ -46,10 +46,14 @@ void SocketBase::close(bool silent) {
 // --- Connecting
 
 void SocketBase::connect(const std::string& host, int32_t port) {
+    connect(HostLookup::start(host, port), port);
+}
+
+void SocketBase::connect(std::shared_ptr<const HostLookup> lookup, int32_t port) {
     if (state_ != kClosed || closed) return;
     state_ = kConnecting;
     connectStart_ = Moment::now();
-    attempt_ = std::make_unique<ConnectionAttempt>(host, port);
+    attempt_ = std::make_unique<ConnectionAttempt>(std::move(lookup), port);
 }
 
 void SocketBase::pollConnect() {

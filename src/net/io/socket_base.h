@@ -23,13 +23,13 @@ class SocketBase : public RegisteredStream {
     ~SocketBase() override;
 
     void connect(const std::string& host, int32_t port);  // a name or an address
+    void connect(std::shared_ptr<const HostLookup> lookup, int32_t port);
     // Goes out at once as far as the peer takes it. A peer that leaves too much waiting loses the connection.
     void send(std::span<const uint8_t> bytes);
     // `silent`: without onClose(), and what was sent still arrives. A connect that is under way fails.
     void close(bool silent = false);
 
     State state() const { return state_; }
-    bool looksUpName() const { return attempt_ && !attempt_->knowsAddresses(); }
     size_t unsent() const { return sendBuffer_.size(); }
     const IpAddress& address() const { return address_; }  // of the peer, once connected
     bool isPeerThisMachine() const;

@@ -20,10 +20,10 @@ namespace {
 constexpr peer::Milliseconds kTick = 500, kFarewellTick = 10;
 constexpr uint32_t kControl = 0;  // the stream of the connection itself
 
-std::vector<peer::PeerAddress> takeAddresses(HostLookup& lookup) {
+std::vector<peer::PeerAddress> takeAddresses(const HostLookup& lookup) {
     constexpr size_t kMostOfAFamily = 6;
     std::vector<peer::PeerAddress> addresses;
-    while (const addrinfo* const each = lookup.next()) {
+    for (const addrinfo* each = lookup.first(); each; each = each->ai_next) {
         const auto address = peer::PeerAddress::fromSocketAddress(*each->ai_addr);
         const auto known = std::ranges::count(addresses, address.family(), &peer::PeerAddress::family);
         if (size_t(known) < kMostOfAFamily) addresses.push_back(address);
