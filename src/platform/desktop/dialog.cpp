@@ -178,10 +178,9 @@ int runForm(Window* window, const char* title, std::vector<Field>& fields,
             const std::vector<std::string>& buttons, AskedBy askedBy) {
     assert(script_thread::isCurrent());
     if (isQuitting()) return -1;
-    window = ownerOf(window);
     GtkWidget* dialog = gtk_dialog_new();
     gtk_window_set_title(GTK_WINDOW(dialog), title);
-    gtk_window_set_transient_for(GTK_WINDOW(dialog), parentOf(window));
+    gtk_window_set_transient_for(GTK_WINDOW(dialog), parentOf(ownerOf(window)));
     gtk_window_set_modal(GTK_WINDOW(dialog), TRUE);
     for (size_t i = 0; i < buttons.size(); ++i)
         gtk_dialog_add_button(GTK_DIALOG(dialog), buttons[i].c_str(), int(i));

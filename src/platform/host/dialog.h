@@ -7,7 +7,7 @@
 
 // Dialogs. Main thread only. They run the event loop until the user answers, so timers go on firing; the
 // window they are called for (null: the one that the user works in) takes no input meanwhile. `quit` cancels
-// an open dialog.
+// an open dialog. So does the end of the window it is called for, but not where that is null.
 namespace host {
 
 // A movie may bring up a question under the user's fingers: it takes no key and no click before there was

@@ -76,7 +76,7 @@ Application::~Application() {
     host::whenDisplayIsLost(nullptr, nullptr);
     players_.clear();
     closed_.clear();
-    for (host::Timer* timer : {timer_, problemTimer_}) host::stopTimer(timer);
+    for (host::Timer* timer : {timer_, problemTimer_, noticeTimer_}) host::stopTimer(timer);
     for (host::Watch* watch : {signalWatch_, connectionWatch_}) host::stopWatch(watch);
     globals.release();
     host::finishPrinting();  // without windows that no longer answer
@@ -104,22 +104,16 @@ int Application::run(const std::vector<std::string>& movies) {
         reportProblem(programPath(), "Its movie is damaged.");
     }
     if (quitting_) return 0;  // while a first script has waited for the user
-    if (players_.empty() && (ownMovie_ || !movies.empty())) {
-        host::Timer* const end = host::startTimer(
-            kLongestNotice, kLongestNotice, [](void*) { host::quit(); }, nullptr);
-        showProblems();
-        host::stopTimer(end);
-        return 1;
-    }
-    if (players_.empty()) {
+    if (!ownMovie_ && movies.empty()) {
         StandalonePlayer& player = addPlayer();
         player.createWindow();
         player.fillView(0xFFFFFF);
         host::showWindow(player.window());
     }
     running_ = true;
+    if (players_.empty()) endWhenTold();
     host::run();
-    return 0;
+    return playsNothing_;
 }
 
 StandalonePlayer& Application::addPlayer() {
@@ -129,6 +123,7 @@ StandalonePlayer& Application::addPlayer() {
     }
     host::restTimer(timer_, 0);
     players_.emplace_back(new StandalonePlayer(*this));
+    players_.back()->isUntried = !running_;
     return *players_.back();
 }
 
@@ -211,7 +206,8 @@ void Application::showProblems() {
     isTelling_ = true;
     host::runForm(nullptr, "Zindo Player", fields, {"OK"});
     isTelling_ = false;
-    if (running_ && (!problems_.empty() || !missing_.empty())) showProblemsSoon();
+    if (running_ && (!problems_.empty() || !missing_.empty())) return showProblemsSoon();
+    if (playsNothing_) host::quit();
 }
 
 StandalonePlayer* Application::openProjector(const std::string& program, const ProjectorMovie& movie) {
@@ -236,7 +232,7 @@ StandalonePlayer* Application::openProjector(const std::string& program, const P
     return &player;
 }
 
-void Application::close(StandalonePlayer& player) {
+void Application::remove(StandalonePlayer& player) {
     player.closeWindow();
     for (auto it = players_.begin(); it != players_.end(); ++it) {
         if (it->get() != &player) continue;
@@ -245,7 +241,24 @@ void Application::close(StandalonePlayer& player) {
         break;
     }
     host::restTimer(timer_, 0);
+}
+
+void Application::close(StandalonePlayer& player) {
+    remove(player);
     if (running_ && players_.empty()) quit();
+}
+
+void Application::giveUp(StandalonePlayer& player) {
+    remove(player);
+    if (running_ && players_.empty()) endWhenTold();
+}
+
+// No window is left. The user may have yet to read why.
+void Application::endWhenTold() {
+    playsNothing_ = true;
+    if (!problemTimer_ && !isTelling_) return host::quit();
+    noticeTimer_ = host::startTimer(
+        kLongestNotice, kLongestNotice, [](void*) { host::quit(); }, nullptr);
 }
 
 void Application::quit() {

@@ -29,6 +29,8 @@ class Application {
     // A new window with the movie that lies in that program's file. Null when it cannot be read.
     StandalonePlayer* openProjector(const std::string& program, const ProjectorMovie& movie);
     void close(StandalonePlayer& player);  // its window at once, the player when nothing of it runs
+    // The same where nothing of its movie could be played. After the last window the program then says why.
+    void giveUp(StandalonePlayer& player);
     void quit();
     bool isQuitting() const { return quitting_; }
     bool playsOwnMovie() const { return ownMovie_; }
@@ -45,6 +47,8 @@ class Application {
 
   private:
     StandalonePlayer& addPlayer();
+    void remove(StandalonePlayer& player);
+    void endWhenTold();
     bool playCopy(StandalonePlayer& player, const std::string& path);
     void tick();
     void watchConnections(std::vector<int> quiet);
@@ -55,12 +59,13 @@ class Application {
     void showProblems();
 
     std::vector<std::unique_ptr<StandalonePlayer>> players_, closed_;
-    host::Timer *timer_ = nullptr, *problemTimer_ = nullptr;
+    host::Timer *timer_ = nullptr, *problemTimer_ = nullptr, *noticeTimer_ = nullptr;
     host::Watch *signalWatch_ = nullptr, *connectionWatch_ = nullptr;
     std::vector<int> watched_;                     // the connections on which nothing happens
     std::vector<host::Field> problems_, missing_;  // that the user has yet to read about
     bool isTelling_ = false;
-    bool ownMovie_ = false;  // the program's file has a movie behind it: closing it ends the program
-    bool running_ = false;   // the command line is done: the last window's end is the program's
+    bool ownMovie_ = false;      // the program's file has a movie behind it: closing it ends the program
+    bool running_ = false;       // the command line is done: the last window's end is the program's
+    bool playsNothing_ = false;  // no movie of the command line could be played
     bool quitting_ = false;
 };

@@ -217,6 +217,7 @@ void StandalonePlayer::frameTick() {
     Handler handler(*this);
     pollStreams();
     if (mouseHasLeft_) mouseLeave();  // during a dialog the movie was deaf to that
+    if (rootMovie->currentFrame >= 0 && !rootMovie->playhead().isInFrame) isUntried = false;
     // The window stays and shows the last picture, but its user must know why.
     const std::string end = whyItEnds(), movie = end.empty() ? "" : title();
     playFrame();
@@ -265,7 +266,10 @@ void StandalonePlayer::networkTick() {
 }
 
 void StandalonePlayer::reportEnd(const std::string& movie, const std::string& reason) {
-    if (window_) application_.reportProblem(movie, reason);
+    if (!window_) return;
+    application_.reportProblem(movie, reason);
+    const bool isInUse = handlers_ > 1;  // the user is about to open another movie there
+    if (isUntried && !isInUse) application_.giveUp(*this);
 }
 
 void StandalonePlayer::logMessage(MessageKind kind, Message message, const char* a, const char* b,

@@ -757,6 +757,25 @@ TEST_F(Desktop, FormsTakeTextAndEndWithQuit) {
     host::stopTimer(timer);
 }
 
+TEST_F(Desktop, AFormOfTheProgramOutlivesTheWindowBelowIt) {
+    bool isOver = false;
+    host::Timer* const timers[] = {
+        host::startTimer(
+            50, 1e6, [](void* below) { static_cast<Sketch*>(below)->close(); }, &sketch),
+        host::startTimer(
+            500, 1e6,
+            [](void* over) {
+                *static_cast<bool*>(over) = true;
+                host::quit();
+            },
+            &isOver)};
+    std::vector<host::Field> fields(1);
+    host::runForm(nullptr, "Form", fields, {"OK"});
+    EXPECT_TRUE(isOver);
+    for (host::Timer* timer : timers) host::stopTimer(timer);
+    if (isOver) host::run();
+}
+
 TEST_F(Desktop, QuitEndsTheQuestionOfAFileDialog) {
     char folder[] = "/tmp/desktopXXXXXX";
     ASSERT_TRUE(mkdtemp(folder));

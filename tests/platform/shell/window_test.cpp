@@ -17,6 +17,7 @@
 #include "player/core/stage_view.h"
 #include "player/movie/movie_thread.h"
 #include "security/storage/storage_state.h"
+#include "tests/net/test_server.h"
 #include "tests/platform/shell/program_test.h"
 #include "tests/shader/present/card_picture.h"
 #include "text/classic/editing/clipboard_text.h"
@@ -487,6 +488,52 @@ TEST_F(WindowTest, TheProgramEndsWithItsLastWindow) {
     };
     EXPECT_EQ(application.run({broken, good, good}), 0);
     EXPECT_GE(frames, 10);
+}
+
+// Else a job that nobody watches never ends. Who opens a movie himself keeps his window.
+TEST_F(WindowTest, AMovieWithoutAFirstFrameKeepsNoProgram) {
+    const std::string good = makeMovie("good.zmv", "#movie 8 10x10 20\n#frame +1\nstop();");
+    std::ifstream file(good, std::ios::binary);
+    const std::string movie{std::istreambuf_iterator<char>(file), {}};
+    const size_t frameEnd = movie.find(std::string("\x40\0", 2));
+    ASSERT_NE(frameEnd, movie.npos);
+    const auto cut = [&](const char* name, size_t length) {
+        const std::string path = host::folder(host::Folder::kTemporary) + "/" + name;
+        std::ofstream(path, std::ios::binary) << movie.substr(0, length);
+        return path;
+    };
+    const std::string empty = cut("empty.zmv", frameEnd), oneFrame = cut("one.zmv", frameEnd + 3);
+    TestServer server;
+    const std::string site = "http://a.localhost:" + std::to_string(server.port), missing = site + "/missing";
+    server.set("a.localhost/cut",
+               "HTTP/1.1 200 OK\r\nContent-Length: 2000\r\n\r\n" + movie.substr(0, frameEnd));
+    server.set("a.localhost/slow", TestServer::kSilence);
+
+    struct Run {
+        std::vector<std::string> movies;
+        int windowsLeft;
+        std::string opened = {};  // by the user
+        Application* application = nullptr;
+        int ms = 0, found = 0;
+
+        void tick() {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            if (++ms == 1 && !opened.empty()) application->open(opened.c_str());
+            if (ms < (windowsLeft ? 500 : 20000)) return;
+            for (; host::window(0); ++found) host::sendClose(host::window(0));
+        }
+    } runs[] = {{{missing}, 0},       {{site + "/cut"}, 0},  {{empty}, 0},    {{missing, empty}, 0},
+                {{missing, good}, 1}, {{site + "/slow"}, 1}, {{oneFrame}, 1}, {{good}, 2, missing}};
+    for (Run& run : runs) {
+        SCOPED_TRACE(run.movies[0]);
+        Application application;
+        run.application = &application;
+        host::Timer* const timer = host::startTimer(
+            1, 1, [](void* self) { static_cast<Run*>(self)->tick(); }, &run);
+        EXPECT_EQ(application.run(run.movies), run.windowsLeft == 0);
+        EXPECT_EQ(run.found, run.windowsLeft);
+        host::stopTimer(timer);
+    }
 }
 
 TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
