@@ -49,5 +49,7 @@ std::string copyOfPipe(const std::string& path, PlatformFileSystem& files) {
             break;
         size += count;
     }
-    return copy.native();
+    if (file && std::fflush(file.get()) == 0 && !std::ferror(file.get())) return copy.native();
+    files.deleteFile(copy);
+    return "";
 }

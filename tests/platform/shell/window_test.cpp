@@ -1,6 +1,8 @@
 // The program as its user meets it: windows, input and the end.
 #include <dlfcn.h>
 #include <epoxy/egl.h>
+#include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <chrono>
@@ -70,16 +72,24 @@ TEST_F(WindowTest, AMovieMayComeThroughAPipe) {
     const std::string movie = makeMovie("piped.zmv", "#movie 8 123x77 20\ntrace('plays ' + _url);");
     const struct {
         std::string source, trace, problem;
+        bool hasRoom = true;
     } cases[] = {{"cat " + movie, "plays file://" + pipe + " ", ""},
                  {"(head -c 30 " + movie + "; sleep 0.1; tail -c +31 " + movie + ")",
                   "plays file://" + pipe + " ", ""},
-                 {"echo 'no movie at all'", "", "It is no movie."}};
+                 {"echo 'no movie at all'", "", "It is no movie."},
+                 {"cat " + movie, "", "It is a pipe or device. Save it as a file.", false}};
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit none = {0, usual.rlim_max};
     for (const auto& c : cases) {
         std::thread writer([&] { EXPECT_EQ(system((c.source + " >" + pipe).c_str()), 0); });
         Application application;
         Traces traces(application);
         std::string problem;
+        setrlimit(RLIMIT_FSIZE, c.hasRoom ? &usual : &none);  // as on a full disk
         application.open(pipe.c_str(), &problem);
+        setrlimit(RLIMIT_FSIZE, &usual);
         writer.join();
         host::step(100);
         EXPECT_EQ(problem, c.problem);
