@@ -87,8 +87,8 @@ void PlayerDebugger::writeFrame(ByteWriter& out, uint32_t index) {
     const Atom id = core_.internUint(index)->atom();
     out.writeU32(index);
     out.writeU32(0);
+    writeRecord(out, id.word(), "frame", 0, id);  // itself, beside which a variable may have that name
     MemberWriter writer(*this, out, id.word(), true);
-    writer.value(id, "frame", 0, id);
     if (const Atom self = frame.thisObject(); !self.isUndefined()) writer.value(id, "this", 0, self);
 
     const KobDebugInfo* code = codeOf(method);

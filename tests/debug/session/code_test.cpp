@@ -171,9 +171,9 @@ TEST_F(CodeDebuggerTest, ShowsAndChangesVariables) {
     public function get slow():int { while (true) {} return 0; }
 }
 function f(a:int, text:String, any:*, self:Point):void {
-    var local:Number = a + 1;
-    trace(a, text, any, local, self.x);
-    trace(a / 2, text.length, any, local, self.x);
+    var frame:Number = a + 1;
+    trace(a, text, any, frame, self.x);
+    trace(a / 2, text.length, any, frame, self.x);
 }
 Point.prototype.hidden = 9;
 Point.prototype.setPropertyIsEnumerable("hidden", false);
@@ -181,14 +181,14 @@ f(3, "abc", null, new Point());
 )",
               12, [&](int) {
                   const auto frame = ask(Command::kDumpFrame, bodyOf({0}));
-                  EXPECT_EQ(valuesIn(frame, 8), "frame=0 local=4 $arguments=4 a=3 text=abc $scopechain=0 ");
+                  EXPECT_EQ(valuesIn(frame, 8), "frame=0 frame=4 $arguments=4 a=3 text=abc $scopechain=0 ");
                   EXPECT_EQ(ask(Command::kDumpFrame, bodyOf({9})).word(0), 0xFFFFFFFF);
                   showAndChangePoint();
                   set(0, "a", "number", "40.7");
                   set(0, "text", "null", "");
                   set(0, "text", "number", "12");
                   set(0, "any", "string", "thing");
-                  set(0, "local", "string", "undefined");
+                  set(0, "frame", "string", "undefined");
                   set(0, "self", "number", "1");  // which is no Point
                   peer.send(Command::kContinue);
               });
