@@ -29,8 +29,8 @@ try:
     hear("The movie waits")
     if has_bytecode:  # which is loaded when there is a debugger, and waits before its first line
         hear(file)
-    for typed, *heard in ((f"break {file}:{line}",), ("continue", f"{file}:{line}"), ("over", f"{file}:{line + 1}"),
-                          ("locals", "sum = 5", "$arguments = 2", "a = 2", "b = 3"),
+    for typed, *heard in ((f"break {file}:{line}\ncontinue\nover\nlocals",  # each waits until the movie does
+                           f"{file}:{line}", f"{file}:{line + 1}", "sum = 5", "$arguments = 2", "a = 2", "b = 3"),
                           (f"print a\nprint {path}", "a = 2", f" = {value}"), ("set sum number 40",),
                           ("continue", "total 40", "next frame", "An error", f"{file}:11"), ("continue", *last)):
         print(">", typed)

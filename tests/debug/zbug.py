@@ -1,6 +1,6 @@
 """Remote debugger: a program for the terminal, whose "help" explains it, and a library for tests.
    d = Debugger(); start the player; d.wait("stop"); d.send("over"); print(d.wait("stop"))"""
-import contextlib, select, socket, struct, sys
+import contextlib, json, select, socket, struct, time
 # name kind fields. u i h b d s: u32 i32 u16 u8 f64 text; L line and file; n( ): u32 count, h( ): u16 count;
 # v: value of message 28; M: member record; *: all that is left
 MESSAGES = """menu 0 uu property 1 ihs bye 2 - object 3 i gone 4 i trace 5 s noTarget 6 s depth 7 - badWith 8 - chain 9 -
@@ -103,50 +103,74 @@ set NAME TYPE VALUE   changes a variable; TYPE is number, string, boolean, undef
 files                 lists the files of the movie
 all                   shows every message of the player from now on, or no longer
 quit                  lets the movie play on by itself
+Lines that are pasted together, or come from a file, each wait until the movie does.
 Every other command of the protocol is sent as it stands, with its numbers: see COMMANDS in this file."""
     TOLD = dict(noTarget="There is no such clip:", depth="Functions call each other too deeply.", slow="A script has run too long.",
                 badWith="\"with\" has no object.", chain="The prototypes of an object form a circle.", loadFailed="This cannot be loaded:",
                 console="", trace="", thrown="An error is thrown.", wrongIdentity="The movie is not the one that the .zmx file describes.")
 
+    STEPS = ("over", "into", "out", "stepContinue")
+    TOGETHER = 0.1  # seconds at most between lines that nobody types one by one
+    MOST_KEPT = 1000
+
     def __init__(self):
-        self.debugger, self.playing, self.all, self.files, self.place = Debugger(), False, False, {}, None
+        self.debugger, self.playing, self.all, self.files = Debugger(), False, False, {}
+        self.hasClips, self.atLine = False, False  # the movie is in OD1 or OD2; it has stopped in a script
         self.keys = open(0, "rb", buffering=0)  # so that lines which come together wait where select() sees them
+        self.kept, self.typed = [], 0  # lines for the time when the movie waits, and when the latest one came
         print("Waiting for a movie. \"help\" lists the commands.")
 
     def run(self):
         while True:
             try:
-                source = self.debugger.socket or self.debugger.listener
-                ready = [source] if self.debugger.data else select.select([source, self.keys], [], [])[0]
-                if source in ready: self.hear(self.debugger.receive())
-                elif not self.type(self.keys.readline().decode(errors="replace")): return
+                source, waits = self.debugger.socket or self.debugger.listener, self.debugger.socket and not self.playing
+                isFull = len(self.kept) >= self.MOST_KEPT or "" in self.kept[-1:]
+                if isFull: self.typed = time.monotonic()  # the lines behind these belong to them
+                ready = select.select([source] if isFull else [source, self.keys], [], [],
+                                      0 if self.debugger.data or (waits and self.kept) else None)[0]
+                if self.keys in ready:
+                    if not self.take(self.keys.readline().decode(errors="replace")): return
+                elif waits and self.kept:
+                    if not self.type(self.kept.pop(0)): return
+                else: self.hear(self.debugger.receive())
             except KeyboardInterrupt:
                 if not self.playing: return
-                self.playing = False
+                self.playing, self.kept = False, []
                 self.debugger.send("pause")
                 print("\nStopping before the next line that is run.")
+
+    def take(self, line):
+        """Runs a line, or keeps it if it came together with one that has let the movie play. False: the end."""
+        now = time.monotonic()
+        isTogether, self.typed = now - self.typed < self.TOGETHER, now
+        if not isTogether or not (self.playing or self.kept): return self.type(line)
+        self.kept.append(line)
+        return True
 
     def hear(self, message):
         if not message:
             if self.files: print("The player has gone. Waiting for the next one.")
-            self.files, self.playing = {}, False
+            self.files, self.playing, self.atLine, self.kept = {}, False, False, []
             return
         name, *fields = message
         if self.all: print(*message)
         if name == "file": self.files[fields[0]] = fields[2].rsplit("/")[-1].rsplit(";")[-1], fields[3].splitlines()
-        elif name == "version": self.debugger.send("setOption", "break_on_fault", "on")
+        elif name == "version":
+            self.playing, self.hasClips = True, False
+            self.debugger.send("setOption", "break_on_fault", "on")
+        elif name == "clip": self.hasClips = True
         elif name == "fileGone": self.files.pop(fields[0], None)
         elif name == "frame": self.debugger.send("next")
-        elif name == "resumed": self.playing = True
+        elif name == "resumed": self.playing, self.atLine = True, False
         elif name == "stop": self.stopped(fields[0])
         elif name == "filesDone":  # also for a movie that the playing one has loaded
-            self.playing = False
+            self.playing = not (self.files or self.hasClips)  # OD3 only waits, and has files, once its code is there
             print("The movie waits. Set breakpoints, then type \"continue\".")
         elif name in self.TOLD: print(*filter(None, [self.TOLD[name]]), *(field for field in fields if isinstance(field, str)))
-        elif name in ("locals", "members", "called"): self.show(fields)
+        elif name in ("members", "called"): self.show(fields)
 
     def stopped(self, place):
-        self.playing = False
+        self.playing, self.atLine = False, True
         file, line = map(int, place.split(":"))
         name, source = self.files.get(file, ("?", []))
         print(f"{name}:{line}  {source[line - 1].strip() if 0 < line <= len(source) else ''}")
@@ -160,7 +184,7 @@ Every other command of the protocol is sent as it stands, with its numbers: see 
     def text(self, kind, flags, *value):
         """Of a member's value. Texts stand in quotes: "5" is no 5, and "" neither null nor undefined."""
         if kind == 1: return ["false", "true"][value[0]]
-        if kind == 2: return f'"{value[0]}"'
+        if kind == 2: return json.dumps(value[0], ensure_ascii=False)
         if kind in (5, 6): return ["null", "undefined"][kind - 5]
         return "(print it to ask its getter)" if int(flags, 16) & 0x80000 else " ".join(map(str, value[-1:]))
 
@@ -173,13 +197,14 @@ Every other command of the protocol is sent as it stands, with its numbers: see 
         if name == "help": print(self.HELP)
         elif name == "files": print(*(f"  {name}" for name, _ in self.files.values()), sep="\n")
         elif name == "all": self.all = not self.all
+        elif not self.debugger.socket and not self.keys.isatty(): self.kept.append(line)
         elif not self.debugger.socket: print("No movie is there yet.")
         else: self.command(name, values)
         return True
 
     def command(self, name, values):
         try:
-            if name == "print": return self.show(self.ask(*self.member(values[0]), 7))
+            if name == "print": return self.show(self.members(*self.member(values[0]), 7))
             if name in ("break", "clear"):
                 for place in self.locations(values[0]): self.debugger.send(name, 0, place)
                 return
@@ -188,7 +213,10 @@ Every other command of the protocol is sent as it stands, with its numbers: see 
             if name not in CODES: raise ValueError(f"There is no command \"{name}\".")
             wanted = CODES[name][1].replace("-", "")
             if len(values) != len(wanted): raise ValueError(f"\"{name}\" takes {len(wanted)} values.")
+            if name == "locals": return self.show([frame[3:] for frame in self.ask(name, name, *values)])  # not the frame itself
+            if name in self.STEPS and not self.atLine: raise ValueError("No script has stopped: a breakpoint or \"pause\" stops one.")
             self.debugger.send(name, *values)
+            if name in ("continue", *self.STEPS): self.playing, self.atLine = True, False
         except (ValueError, IndexError, struct.error) as fault:
             print(fault if isinstance(fault, ValueError) and str(fault)[-1:] == "." else "That does not fit.", "Try \"help\".")
 
@@ -197,18 +225,23 @@ Every other command of the protocol is sent as it stands, with its numbers: see 
         *holders, name = path.split(".")
         number = 0
         for holder in holders:
-            record = self.ask(number, holder, 1)[0]
+            record = self.members(number, holder, 1)[0]
             if len(record) < 6: raise ValueError(f"\"{holder}\" is no object.")
             number = record[4] & 0xFFFFFFFF  # _global has a negative one
         return [number, name]
 
-    def ask(self, number, name, flags):
-        """The record of an object's member, and those of what it holds. Waits, as the next answer may look the same."""
-        self.debugger.send("dumpFlags", number, name, flags)
-        while (message := self.debugger.receive()) and message[0] != "members": self.hear(message)
+    def members(self, number, name, flags):
+        """The record of an object's member, and those of what it holds."""
+        found = self.ask("dumpFlags", "members", number, name, flags)
+        if not found: raise ValueError(f"There is no \"{name}\"{' while the movie plays' * self.playing}.")
+        return found
+
+    def ask(self, command, answer, *values):
+        """Waits for the answer: the next one may look the same."""
+        self.debugger.send(command, *values)
+        while (message := self.debugger.receive()) and message[0] != answer: self.hear(message)
         if not self.debugger.socket: self.hear(None)
-        if not message or len(message) == 1: raise ValueError(f"There is no \"{name}\"{' while the movie plays' * self.playing}.")
-        return message[1:]
+        return message[1:] if message else []
 
     def locations(self, text):
         """Movies that are loaded twice, or made of one text, have files of the same name."""
