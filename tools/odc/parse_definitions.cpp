@@ -25,13 +25,14 @@ bool beginsDefinition(const Token& token, const Token& next) {
 NodePtr Parser::function() {
     NodePtr node = make(Kind::Function);
     if (token_->kind == Token::Name) node->text = od3_ ? (token_++)->text : name();
-    const bool isInner = std::exchange(inFunction_, true), wasVariable = undefinedIsVariable_;
+    const int outer = std::exchange(function_, token_->line);
+    const bool wasVariable = undefinedIsVariable_;
     expect("(");
     list(")", [&] { parameter(node.get()); });
     node->type = optionalType();
     node->hasBody = !od3_ || token_->is("{");
     if (node->hasBody) body(node.get(), true);
-    inFunction_ = isInner;
+    function_ = outer;
     undefinedIsVariable_ = wasVariable;
     return node;
 }
@@ -111,10 +112,7 @@ Attributes Parser::attributes() {
     Attributes result;
     while (accept("[")) result.metadata.push_back(metadata());
     for (; !beginsDefinition(*token_, ahead(1)); token_++) {
-        if (inFunction_) {
-            findLoneBrace('{');
-            throw Error(token_->line, token_->text + " cannot stand in a function: is a } missing above?");
-        }
+        if (function_) misplaced(token_->text, "function", function_);
         const auto flag =
             std::ranges::find_if(kFlags, [this](const auto& f) { return f.first == token_->text; });
         if (flag != std::end(kFlags)) {
@@ -168,6 +166,7 @@ NodePtr Parser::definition() {
 }
 
 NodePtr Parser::classDefinition() {
+    if (class_) misplaced("a class", "class", class_);
     const bool isClass = token_->isWord("class");
     NodePtr node = leaf(isClass ? Kind::Class : Kind::Interface);
     node->text = name();
@@ -180,7 +179,9 @@ NodePtr Parser::classDefinition() {
         do node->types.push_back(type());
         while (accept(","));
     }
+    class_ = node->line;
     body(node.get(), true);
+    class_ = 0;
     return node;
 }
 

@@ -7,9 +7,10 @@ void Parser::body(Node* owner, bool inBraces) {
     std::vector<NodePtr> outer = std::exchange(declarations_, {});
     const bool outerHead = std::exchange(inForHead_, false);
     std::vector<NodePtr> statements;
-    const int brace = token_->line;
+    const Token* const brace = token_;
+    const Token* const package = owner->kind == Kind::Package ? brace : nullptr;
     if (inBraces) expect("{");
-    while (inBraces ? !closes(brace) : token_->kind != Token::End) {
+    while (inBraces ? !closes(brace->line, package) : token_->kind != Token::End) {
         if (token_->is("}")) {
             findLoneBrace('}');
             throw Error(token_->line, "this } has no {");

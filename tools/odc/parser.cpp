@@ -63,9 +63,12 @@ void Parser::expect(std::string_view signOrWord) {
 
 // Whether the block that began with the brace in that line ends here; it cannot go on behind the script's
 // end.
-bool Parser::closes(int brace) {
+bool Parser::closes(int brace, const Token* package) {
     if (token_->kind != Token::End) return accept("}");
     findLoneBrace('{');
+    if (const int end = package ? expectedEnd(*package) : 0)
+        throw Error(end,
+                    "a } is missing here or below: the { in line " + std::to_string(brace) + " has none");
     throw Error(brace, "this { has no }");
 }
 
@@ -89,6 +92,8 @@ void Parser::findLoneBrace(char brace) const {
                 around.isLeft |= around.isIndented && !isInside;
                 around.isIndented |= isInside;
             }
+        } else if (!open.empty() && open.back().line == token.line) {
+            open.back().isIndented = true;  // or begins behind the bracket
         }
         if (token.is("{") || token.is("(") || token.is("[") || token.kind == Token::XmlValue) {
             open.push_back(here);
@@ -106,6 +111,24 @@ void Parser::findLoneBrace(char brace) const {
     }
     for (; brace == '{' && !open.empty(); open.pop_back())
         if (open.back().isLeft) throw Error(open.back().line, "this { has no }");
+}
+
+// Behind its first definitions that are public, if they begin in its own column: then each } there may be its
+// own. Else 0.
+int Parser::expectedEnd(const Token& package) const {
+    int depth = 0;
+    for (const Token* at = &package; at != token_; at++) {
+        depth += at->is("{") - at->is("}");
+        if (depth == 1 && at->is("}") && !at[1].isWord("public"))
+            return at->indent == package.indent ? at->line : 0;
+    }
+    return 0;
+}
+
+void Parser::misplaced(const std::string& what, const char* where, int line) const {
+    findLoneBrace('{');
+    throw Error(token_->line, what + " cannot stand in the " + where + " of line " + std::to_string(line) +
+                                  ": is a } missing above?");
 }
 
 bool Parser::atStatementEnd() const {
@@ -130,7 +153,7 @@ bool Parser::isConstant(const Token& token) {
 std::string Parser::name() {
     if (!isName(*token_) || (isConstant(*token_) && !(od3_ && token_->text == "undefined")))
         unexpected("a name");
-    undefinedIsVariable_ |= inFunction_ && token_->text == "undefined";
+    undefinedIsVariable_ |= function_ && token_->text == "undefined";
     return (token_++)->text;
 }
 

@@ -46,8 +46,10 @@ class Parser {
     bool isName(const Token& token) const;
     static bool isConstant(const Token& token);
     std::string name();
-    bool closes(int brace);
+    bool closes(int brace, const Token* package = nullptr);
     void findLoneBrace(char brace) const;
+    int expectedEnd(const Token& package) const;
+    [[noreturn]] void misplaced(const std::string& what, const char* where, int line) const;
     NodePtr leaf(Kind kind);
     static void requireTarget(const Node& node);
 
@@ -118,8 +120,8 @@ class Parser {
     Token* token_;
     int levels_ = 0;
     const bool od3_;
-    bool inForHead_ = false;  // "in" ends an expression
-    bool inFunction_ = false;
+    bool inForHead_ = false;             // "in" ends an expression
+    int function_ = 0, class_ = 0;       // the lines of those that this is in
     bool undefinedIsVariable_ = false;   // of a function around
     std::vector<NodePtr> declarations_;  // functions declared so far in the body being read
 };

@@ -164,7 +164,6 @@ void Program::declare(Node& statement, const Scope& scope, std::vector<Definitio
     } else if (statement.kind == Kind::Namespace) {
         add(Definition::kNamespace, statement.text, nullptr, nullptr);
     } else if (statement.kind == Kind::Class || statement.kind == Kind::Interface) {
-        if (scope.owner) throw Error(statement.line, "a class cannot stand inside a class");
         add(Definition::kClass, statement.text, nullptr, nullptr);
     }
 }
