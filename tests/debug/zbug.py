@@ -117,7 +117,8 @@ Every other command of the protocol is sent as it stands, with its numbers: see 
         self.debugger, self.playing, self.all, self.files = Debugger(), False, False, {}
         self.hasClips, self.atLine = False, False  # the movie is in OD1 or OD2; it has stopped in a script
         self.keys = open(0, "rb", buffering=0)  # so that lines which come together wait where select() sees them
-        self.kept, self.typed = [], 0  # lines for the time when the movie waits, and when the latest one came
+        self.kept = []  # lines for the time when the movie waits
+        self.typed, self.isFollowed = 0, False  # when the latest line came, and whether the next was there by then
         print("Waiting for a movie. \"help\" lists the commands.")
 
     def run(self):
@@ -141,11 +142,13 @@ Every other command of the protocol is sent as it stands, with its numbers: see 
 
     def take(self, line):
         """Runs a line, or keeps it if it came together with one that has let the movie play. False: the end."""
-        now = time.monotonic()
-        isTogether, self.typed = now - self.typed < self.TOGETHER, now
-        if not isTogether or not (self.playing or self.kept): return self.type(line)
-        self.kept.append(line)
-        return True
+        isTogether = self.isFollowed or time.monotonic() - self.typed < self.TOGETHER
+        self.typed = time.monotonic()
+        isKept = isTogether and (self.playing or self.kept)
+        if isKept: self.kept.append(line)
+        goesOn = isKept or self.type(line)
+        self.isFollowed = select.select([self.keys], [], [], 0)[0]  # however long the line has taken
+        return goesOn
 
     def hear(self, message):
         if not message:
