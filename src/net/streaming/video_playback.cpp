@@ -54,6 +54,7 @@ void VideoPlayback::skipTo(int32_t time) {
         if (videoFormatOf(queue_[i]).frameType() == VideoFormat::kKeyFrame && !isConfiguration(queue_[i]))
             needless = i;
     }
+    if (needless && decoder_) decoder_->noteGap();
     while (needless--) {
         const MediaMessage message = queue_.pop();
         if (isConfiguration(message) || isCommand(message)) decode(message);

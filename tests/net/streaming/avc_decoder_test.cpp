@@ -4,6 +4,7 @@
 
 #include "media/pipeline/avc_video_decoder.h"
 #include "media/pipeline/container/container.h"
+#include "net/streaming/video_playback.h"
 #include "tests/media/pipeline/media_files.h"
 
 namespace {
@@ -103,6 +104,20 @@ TEST(AvcDecoder, showsOnlyWholePicturesAfterAJump) {
     decoder.flushPictures();
     const std::vector<uint32_t> later = play(decoder, Messages(key, whole.end()));
     EXPECT_EQ(later, std::vector(all.begin() + 20, all.end()));
+}
+
+// As live streams do that catch up.
+TEST(AvcDecoder, showsOnlyWholePicturesAfterSkippingSome) {
+    constexpr int32_t kPictureMs = 40, kKeyFrame = 40, kPictures = 50;
+    const Messages whole = videoOf("open.mp4");
+    VideoPlayback video;
+    for (const MediaMessage& message : whole) {
+        video.add(message);
+        if (video.statistics.shownFrames == 0) video.advance(0, false, nullptr);
+    }
+    video.skipTo(kKeyFrame * kPictureMs);
+    for (int32_t i = 1; i <= kPictures; ++i) video.advance(i * kPictureMs, true, nullptr);
+    EXPECT_EQ(video.statistics.shownFrames, 1 + kPictures - kKeyFrame);
 }
 
 TEST(AvcDecoder, losesNoPictureWhoseTimeIsOdd) {
