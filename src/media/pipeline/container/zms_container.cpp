@@ -110,6 +110,15 @@ std::vector<ZmsContainer::Tag>::const_iterator ZmsContainer::tagFor(int32_t time
     return tag;
 }
 
+// Beside sound the pictures mostly begin some milliseconds late, as its encoders need a start. Who counts
+// them from the film's start asks for each by so much too early.
+int32_t ZmsContainer::pictureDelay() const {
+    constexpr int32_t kLongestMs = 100;
+    const auto first =
+        std::ranges::find_if(index_, [](const Tag& tag) { return tag.isKey && !tag.isConfiguration; });
+    return first != index_.end() && first->timeMs <= kLongestMs ? first->timeMs : 0;
+}
+
 // With video, the key frame at that time, or the first from there on.
 std::optional<uint64_t> ZmsContainer::findInIndex(int32_t timeMs) const {
     auto tag = tagFor(timeMs);
@@ -117,9 +126,15 @@ std::optional<uint64_t> ZmsContainer::findInIndex(int32_t timeMs) const {
         const auto keyFrom = [&](auto from) {
             return std::find_if(from, index_.end(), std::mem_fn(&Tag::isKey));
         };
-        const auto there = keyFrom(std::ranges::lower_bound(index_, timeMs - kRoundingMs, {}, &Tag::timeMs));
-        const bool isMeant = there != index_.end() && std::abs(there->timeMs - timeMs) <= kRoundingMs;
-        tag = isMeant ? there : keyFrom(tag);
+        const auto keyAt = [&](int32_t time) {
+            const auto key = keyFrom(std::ranges::lower_bound(index_, time - kRoundingMs, {}, &Tag::timeMs));
+            const bool isThere = key != index_.end() && std::abs(key->timeMs - time) <= kRoundingMs;
+            return isThere ? key : index_.end();
+        };
+        auto meant = keyAt(timeMs);
+        if (meant == index_.end()) meant = keyAt(timeMs + pictureDelay());
+        const bool isMeant = meant != index_.end();
+        tag = isMeant ? meant : keyFrom(tag);
         // The configuration stands at the film's start, though its first picture may come later.
         const bool isBefore = !isMeant && tag != index_.end() && tag->isConfiguration;
         const auto picture = isBefore ? keyFrom(tag + 1) : tag;

@@ -27,6 +27,7 @@ class ZmsContainer final : public Container {
 
     Reading readTag(uint64_t& position, MediaMessage& message, uint32_t mostPayload);
     std::vector<Tag>::const_iterator tagFor(int32_t timeMs) const;
+    int32_t pictureDelay() const;
     std::optional<uint64_t> findInIndex(int32_t timeMs) const;
     bool seekBehindPictures(int32_t timeMs);
     const Tag* lastStart() const;  // that pictures can be decoded from; null: there is none

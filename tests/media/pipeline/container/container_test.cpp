@@ -420,6 +420,7 @@ TEST(Zms, seeksToTheKeyFrameThatIsMeant) {
                       last = zmsTag(9, 100, "\x12");
     const std::string sound = zmsTag(8, 68, "\x2F");
     const std::string opening = zmsTag(9, 0, std::string("\x17\0", 2));  // no picture yet
+    const std::string late = zmsTag(9, 23, "\x12") + zmsTag(9, 63, "\x12") + zmsTag(9, 103, "\x12");
     const struct {
         std::string tags;
         int32_t time;
@@ -432,6 +433,9 @@ TEST(Zms, seeksToTheKeyFrameThatIsMeant) {
         {opening + first + next, 17, "v33:12 "},
         {opening + first + next, 0, "v0:1700 "},
         {opening + zmsTag(9, 0, "\x17") + next, 17, "v0:1700 "},
+        {opening + late, 40, "v63:12 "},
+        {opening + late, 80, "v103:12 "},
+        {zmsTag(8, 0, "\x2F") + zmsTag(9, 500, "\x12") + zmsTag(9, 600, "\x12"), 100, "v500:12 "},
     };
     for (const auto& c : cases) {
         Reader reader(zmsFile(c.tags));
