@@ -34,6 +34,9 @@ class Container {
     // Times are rounded, in some films to 1/600 s: who adds the length of a picture to its time may miss the
     // next one by this much.
     static constexpr int32_t kRoundingMs = 2;
+    // Sound encoders need a start, so the first picture beside sound may be this late. Who counts pictures
+    // from the film's start asks for each by that delay too early.
+    static constexpr int32_t kLongestDelayMs = 100;
 
     // Pictures behind the first of these messages are only decoded, until the second one.
     enum class PictureCommand : uint8_t { kHide = 0, kShow = 1 };

@@ -169,6 +169,10 @@ Container::Seeking Mp4Container::seek(int32_t timeMs) {
         next_ = samples_.size();
         return Seeking::kInvalidTime;
     }
+    // Who steps from the film's start by the length of a picture may get no further than to its sound.
+    const auto first = std::ranges::find_if(samples_, &Mp4Sample::isPicture);
+    const bool isLate = first != samples_.end() && first->timeMs <= kLongestDelayMs;
+    if (isLate && timeMs > kRoundingMs) timeMs = std::max(timeMs, first->timeMs);
     next_ = startFor(timeMs + kRoundingMs);
     owesMetaData_ = !next_;
     owesXmp_ |= !next_;

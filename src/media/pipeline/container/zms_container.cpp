@@ -110,13 +110,10 @@ std::vector<ZmsContainer::Tag>::const_iterator ZmsContainer::tagFor(int32_t time
     return tag;
 }
 
-// Beside sound the pictures mostly begin some milliseconds late, as its encoders need a start. Who counts
-// them from the film's start asks for each by so much too early.
 int32_t ZmsContainer::pictureDelay() const {
-    constexpr int32_t kLongestMs = 100;
     const auto first =
         std::ranges::find_if(index_, [](const Tag& tag) { return tag.isKey && !tag.isConfiguration; });
-    return first != index_.end() && first->timeMs <= kLongestMs ? first->timeMs : 0;
+    return first != index_.end() && first->timeMs <= kLongestDelayMs ? first->timeMs : 0;
 }
 
 // With video, the key frame at that time, or the first from there on.

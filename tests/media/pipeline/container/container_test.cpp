@@ -359,6 +359,7 @@ TEST(Mp4, seeksToKeyFramesAndRepeatsWhatStillHolds) {
                        .runs = table("stsc", 3, {1, 1, 1, 2, 2, 2}),
                        .chunks = table("stco", 1, {kData, kData + 1})};
     const Track late{.entries = {kAac}, .more = edits({600, kNoMedia, kSpeed, 0, 0, kSpeed})};
+    const Track behindSound{.entries = {kVp6}, .more = edits({14, kNoMedia, kSpeed, 0, 0, kSpeed})};
     const struct {
         std::string tracks;
         int32_t time;
@@ -373,6 +374,8 @@ TEST(Mp4, seeksToKeyFramesAndRepeatsWhatStillHolds) {
         {keyed.bytes() + image.bytes(), 90, "d40:'onImageData'{trackid:1} v40:14C062 "},
         {joined.bytes(), 80, "a80:AF001190 a80:AF0163 "},
         {late.bytes(), 1040, "a1040:AF001210 a1040:AF0162 "},
+        {Track{{kMp3}}.bytes() + behindSound.bytes(), 20, "v23:24C061 a40:2F62 "},
+        {Track{{kMp3}}.bytes() + behindSound.bytes(), 0, "meta a0:2F61 "},
     };
     for (const auto& c : cases) {
         Reader reader(mp4File(c.tracks));
