@@ -11,6 +11,8 @@ Matrix wayToPixels(const Matrix& toSubpixels, const Raster& raster) {
     raster.unscaleMatrix(toSubpixels, &toPixels);
     toPixels.tx = roundToInt(roundHalfUp(double(toSubpixels.tx) / raster.scale()));
     toPixels.ty = roundToInt(roundHalfUp(double(toSubpixels.ty) / raster.scale()));
+    toPixels.keepsRest = false;
+    toPixels.restX = toPixels.restY = 0;  // else each letter would be rounded by itself
     return toPixels;
 }
 

@@ -21,6 +21,18 @@ class StaticDeviceText : public PictureTest {
                 if (at(x, y) == color) found.includePoint({x, y});
         return found;
     }
+    std::vector<int> columns() const {  // where something begins
+        const RasterTarget& surface = *player->rendering.presentationSurface;
+        std::vector<int> found;
+        bool isBlank = true;
+        for (int x = 0; x < surface.width(); ++x) {
+            bool isInked = false;
+            for (int y = 0; y < surface.height(); ++y) isInked |= at(x, y) != 0xFFFFFF;
+            if (isInked && isBlank) found.push_back(x);
+            isBlank = !isInked;
+        }
+        return found;
+    }
 };
 
 constexpr char kNoOutline[] = "10 00", kSans[] = "05 5F 73 61 6E 73 10";
@@ -37,17 +49,6 @@ TEST_F(StaticDeviceText, StandsOnItsBaselineInItsTransformedColour) {
 // Whatever font draws them, and however wide the text is drawn.
 TEST_F(StaticDeviceText, LettersStandWhereTheMovieHasSetThem) {
     constexpr char kTwoOf16Pixels[] = "40 01 02 00 02 58 00 02 58";  // 30 pixels from one to the next
-    const auto columns = [this] {                                    // where something begins
-        std::vector<int> found;
-        bool isBlank = true;
-        for (int x = 0; x < 80; ++x) {
-            bool isInked = false;
-            for (int y = 0; y < 60; ++y) isInked |= at(x, y) != 0xFFFFFF;
-            if (isInked && isBlank) found.push_back(x);
-            isBlank = !isInked;
-        }
-        return found;
-    };
     show(movie(kNoOutline, kSans, "0 0", kTwoOf16Pixels));
     std::vector<int> begins = columns();
     ASSERT_EQ(begins.size(), 2u);
@@ -60,6 +61,26 @@ TEST_F(StaticDeviceText, LettersStandWhereTheMovieHasSetThem) {
     const Rect letters = ink(0xFF0000);
     EXPECT_NEAR(letters.ymax - letters.ymin, 11, 1);
     EXPECT_GT(letters.xmax, 75);  // the second is 20 pixels wide, and cut off
+}
+
+// In an enlarged window, where most of them lie between two pixels.
+TEST_F(StaticDeviceText, LettersMoveTogether) {
+    constexpr char kFour[] = "F0 00 04 00 00 F1 00 00 F7 00 00 FD 00 00 F1";
+    for (const char* quality : {"LOW", "HIGH"}) {
+        show(movie(kNoOutline, kSans, "0 0", kFour), 100, 75);
+        player->setQuality(quality);
+        std::vector<int> atFirst;
+        for (int32_t x = 0; x < kTwipsPerPixel; ++x) {
+            player->child(1)->matrix.tx = x;
+            player->child(1)->invalidate();
+            paint();
+            std::vector<int> begins = columns();
+            ASSERT_EQ(begins.size(), 4u);
+            for (const int first = begins[0]; int& begin : begins) begin -= first;
+            if (x == 0) atFirst = begins;
+            EXPECT_EQ(begins, atFirst) << quality << ' ' << x;
+        }
+    }
 }
 
 TEST_F(StaticDeviceText, MissingFontsHaveAStandIn) {
