@@ -110,28 +110,32 @@ std::vector<ZmsContainer::Tag>::const_iterator ZmsContainer::tagFor(int32_t time
     return tag;
 }
 
+std::vector<ZmsContainer::Tag>::const_iterator ZmsContainer::keyFrom(
+    std::vector<Tag>::const_iterator tag) const {
+    return std::find_if(tag, index_.end(), std::mem_fn(&Tag::isKey));
+}
+
+ZmsContainer::Match ZmsContainer::keyAt(int32_t timeMs) const {
+    const auto key = keyFrom(std::ranges::lower_bound(index_, timeMs - kRoundingMs, {}, &Tag::timeMs));
+    return {key, key != index_.end() ? std::abs(key->timeMs - timeMs) : INT32_MAX};
+}
+
+// 0 also where they are late by whole pictures: each then stands at the time that is counted for another.
 int32_t ZmsContainer::pictureDelay() const {
     const auto first =
         std::ranges::find_if(index_, [](const Tag& tag) { return tag.isKey && !tag.isConfiguration; });
-    return first != index_.end() && first->timeMs <= kLongestDelayMs ? first->timeMs : 0;
+    if (first == index_.end() || first->timeMs > kLongestDelayMs) return 0;
+    return keyAt(2 * first->timeMs).distanceMs <= kRoundingMs ? 0 : first->timeMs;
 }
 
 // With video, the key frame at that time, or the first from there on.
 std::optional<uint64_t> ZmsContainer::findInIndex(int32_t timeMs) const {
     auto tag = tagFor(timeMs);
     if (picturesEnd_) {
-        const auto keyFrom = [&](auto from) {
-            return std::find_if(from, index_.end(), std::mem_fn(&Tag::isKey));
-        };
-        const auto keyAt = [&](int32_t time) {
-            const auto key = keyFrom(std::ranges::lower_bound(index_, time - kRoundingMs, {}, &Tag::timeMs));
-            const bool isThere = key != index_.end() && std::abs(key->timeMs - time) <= kRoundingMs;
-            return isThere ? key : index_.end();
-        };
-        auto meant = keyAt(timeMs);
-        if (meant == index_.end()) meant = keyAt(timeMs + pictureDelay());
-        const bool isMeant = meant != index_.end();
-        tag = isMeant ? meant : keyFrom(tag);
+        const Match meant =
+            std::ranges::min({keyAt(timeMs), keyAt(timeMs + pictureDelay())}, {}, &Match::distanceMs);
+        const bool isMeant = meant.distanceMs <= kRoundingMs;
+        tag = isMeant ? meant.key : keyFrom(tag);
         // The configuration stands at the film's start, though its first picture may come later.
         const bool isBefore = !isMeant && tag != index_.end() && tag->isConfiguration;
         const auto picture = isBefore ? keyFrom(tag + 1) : tag;

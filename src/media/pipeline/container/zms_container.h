@@ -24,9 +24,15 @@ class ZmsContainer final : public Container {
         bool isKey;
         bool isConfiguration;  // for the pictures behind it
     };
+    struct Match {  // the first key frame that may be meant by a time
+        std::vector<Tag>::const_iterator key;
+        int32_t distanceMs;
+    };
 
     Reading readTag(uint64_t& position, MediaMessage& message, uint32_t mostPayload);
     std::vector<Tag>::const_iterator tagFor(int32_t timeMs) const;
+    std::vector<Tag>::const_iterator keyFrom(std::vector<Tag>::const_iterator tag) const;
+    Match keyAt(int32_t timeMs) const;
     int32_t pictureDelay() const;
     std::optional<uint64_t> findInIndex(int32_t timeMs) const;
     bool seekBehindPictures(int32_t timeMs);

@@ -423,7 +423,14 @@ TEST(Zms, seeksToTheKeyFrameThatIsMeant) {
                       last = zmsTag(9, 100, "\x12");
     const std::string sound = zmsTag(8, 68, "\x2F");
     const std::string opening = zmsTag(9, 0, std::string("\x17\0", 2));  // no picture yet
-    const std::string late = zmsTag(9, 23, "\x12") + zmsTag(9, 63, "\x12") + zmsTag(9, 103, "\x12");
+    const auto keysAt = [](std::initializer_list<int32_t> times) {
+        std::string tags;
+        for (const int32_t time : times) tags += zmsTag(9, time, "\x12");
+        return tags;
+    };
+    const std::string late = keysAt({23, 63, 103});
+    const std::string lateByTwo = keysAt({80, 120, 160});
+    const std::string lateByAlmostTwo = keysAt({64, 97, 131, 164, 197});
     const struct {
         std::string tags;
         int32_t time;
@@ -438,6 +445,10 @@ TEST(Zms, seeksToTheKeyFrameThatIsMeant) {
         {opening + zmsTag(9, 0, "\x17") + next, 17, "v0:1700 "},
         {opening + late, 40, "v63:12 "},
         {opening + late, 80, "v103:12 "},
+        {lateByTwo, 40, "v80:12 "},
+        {lateByTwo, 80, "v80:12 "},
+        {lateByAlmostTwo, 133, "v197:12 "},
+        {lateByAlmostTwo, 131, "v131:12 "},
         {zmsTag(8, 0, "\x2F") + zmsTag(9, 500, "\x12") + zmsTag(9, 600, "\x12"), 100, "v500:12 "},
     };
     for (const auto& c : cases) {
