@@ -21,7 +21,6 @@ class AvcVideoDecoder final : public YuvVideoDecoder {
     void takePicture() override;
     std::optional<int32_t> keptBackTime() const override;
     void bringForward() override;
-    void noteGap() override { isAtStart_ = true; }
     void drain() override;
     void flushPictures() override;
     void freeBuffers() override;
@@ -55,9 +54,8 @@ class AvcVideoDecoder final : public YuvVideoDecoder {
     uint32_t lengthSize_ = 4, lengthBytesRead_ = 0;
     uint32_t unitLeft_ = 0;  // bytes; until the length is whole, what has been read of it
 
-    // Behind the first picture, also after a gap, may come some that are shown before it. They build on
-    // others that the decoder has not seen, and are dropped. What follows an IDR picture is whole, whatever
-    // its times say.
+    // Behind the first picture may come some that are shown before it. They build on others that the decoder
+    // has not seen, and are dropped. What follows an IDR picture is whole, whatever its times say.
     bool isAtStart_ = true;         // until the first frame has gone in
     std::optional<int32_t> start_;  // timestamp of the first one, until a later one has come out
 

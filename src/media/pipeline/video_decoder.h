@@ -38,7 +38,6 @@ class VideoDecoder : public PixelSource {
     // none will precede it brings it forward, and then it may wait to be taken.
     virtual std::optional<int32_t> keptBackTime() const { return std::nullopt; }
     virtual void bringForward() {}
-    virtual void noteGap() {}        // some messages are left out before the next one, a key frame
     virtual void drain() {}          // no message follows: all pictures come out
     virtual void flushPictures() {}  // what follows has nothing to do with what was: they are dropped
     virtual void freeBuffers() {}    // flushed, and no stream is in sight; the picture that is shown stays

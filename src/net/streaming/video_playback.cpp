@@ -54,7 +54,8 @@ void VideoPlayback::skipTo(int32_t time) {
         if (videoFormatOf(queue_[i]).frameType() == VideoFormat::kKeyFrame && !isConfiguration(queue_[i]))
             needless = i;
     }
-    if (needless && decoder_) decoder_->noteGap();
+    // Else what follows could build on pictures from before the gap.
+    if (needless && decoder_) decoder_->flushPictures();
     while (needless--) {
         const MediaMessage message = queue_.pop();
         if (isConfiguration(message) || isCommand(message)) decode(message);

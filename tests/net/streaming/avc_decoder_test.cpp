@@ -2,10 +2,13 @@
 
 #include <random>
 
+#include "display/display_object.h"
 #include "media/pipeline/avc_video_decoder.h"
 #include "media/pipeline/container/container.h"
 #include "net/streaming/video_playback.h"
+#include "player/movie/movie_thread.h"
 #include "tests/media/pipeline/media_files.h"
+#include "tests/net/streaming/cinema.h"
 
 namespace {
 
@@ -108,16 +111,24 @@ TEST(AvcDecoder, showsOnlyWholePicturesAfterAJump) {
 
 // As live streams do that catch up.
 TEST(AvcDecoder, showsOnlyWholePicturesAfterSkippingSome) {
-    constexpr int32_t kPictureMs = 40, kKeyFrame = 40, kPictures = 50;
+    constexpr int32_t kPictures = 50, kPictureMs = 40, kSkippedFrom = 25, kKeyFrame = kPictures + 20;
     const Messages whole = videoOf("open.mp4");
     VideoPlayback video;
-    for (const MediaMessage& message : whole) {
-        video.add(message);
-        if (video.statistics.shownFrames == 0) video.advance(0, false, nullptr);
+    video.add(whole.front());
+    for (const int32_t start : {0, kPictures * kPictureMs}) {
+        for (MediaMessage frame : std::span(whole).subspan(1, kPictures)) {
+            frame.timestamp += start;
+            video.add(std::move(frame));
+        }
     }
-    video.skipTo(kKeyFrame * kPictureMs);
-    for (int32_t i = 1; i <= kPictures; ++i) video.advance(i * kPictureMs, true, nullptr);
-    EXPECT_EQ(video.statistics.shownFrames, 1 + kPictures - kKeyFrame);
+    Cinema cinema("");
+    VideoView::of(*cinema.player->rootMovie->displayObject->firstChild).attach(&video.source);
+    for (int32_t i = 0; i < 2 * kPictures; ++i) {
+        if (i == kSkippedFrom) video.skipTo((i = kKeyFrame) * kPictureMs);
+        video.advance(i * kPictureMs, true, nullptr);
+        cinema.play(kPictureMs);
+        EXPECT_EQ(cinema.pictureNumber(), i % kPictures);
+    }
 }
 
 TEST(AvcDecoder, losesNoPictureWhoseTimeIsOdd) {
