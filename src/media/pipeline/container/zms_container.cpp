@@ -161,12 +161,13 @@ Container::Seeking ZmsContainer::seek(int32_t timeMs) {
     hidesPictures_ = false;
     Reading reading = Reading::kMessage;
     std::optional<uint64_t> offset = findInIndex(timeMs);
+    const int32_t latest = timeMs + pictureDelay();  // that may be meant
     MediaMessage message;
     for (int i = 0; !offset && i < kTagsAtOnce && reading == Reading::kMessage; ++i) {
         position_ = indexEnd_;
         reading = readTag(position_, message, 2);
-        const bool mayDo = reading == Reading::kMessage && message.timestamp >= timeMs;
-        if (mayDo && (!picturesEnd_ || isKeyFrame(message))) offset = findInIndex(timeMs);
+        const bool isBehind = message.timestamp >= latest && (!picturesEnd_ || isKeyFrame(message));
+        if (isBehind || reading != Reading::kMessage) offset = findInIndex(timeMs);
     }
     if (!offset && reading != Reading::kMessage && seekBehindPictures(timeMs)) offset = position_;
     // Many encoders put key frames ten seconds apart, and the end lies behind the last one.

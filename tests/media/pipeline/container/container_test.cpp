@@ -457,6 +457,10 @@ TEST(Zms, seeksToTheKeyFrameThatIsMeant) {
         EXPECT_EQ(reader.container->seek(c.time), Seeking::kDone);
         EXPECT_EQ(reader.read(1), c.then) << c.time;
     }
+    Reader beginning(zmsFile(keysAt({50, 90, 130, 170})));
+    beginning.read(1);
+    EXPECT_EQ(beginning.container->seek(80), Seeking::kDone);
+    EXPECT_EQ(beginning.read(1), "v130:12 ");
 }
 
 TEST(Zms, soundThatOutlastsThePicturesGoesOnFromAnyPlace) {
