@@ -41,21 +41,12 @@ class Ork2LocalConnection final : public LocalConnection {
         return worked ? answer : std::optional(false);
     }
 
-    void call(const std::string& method, std::span<const uint8_t> bytes, AmfDates dates,
-              Caller caller) override {
+    void call(const std::string& method, std::span<const uint8_t> bytes, AmfDates dates) override {
         enterScripts(top().vm(), "[localConnection]", object_->clientContext, [&] {
-            Exception* const error = tryScript(top().core(), Catch::kSwallow, [&] {
-                if (caller == Caller::kLetIn) checkIsForOthers(method);
-                callClient(method, bytes, dates);
-            });
+            Exception* const error =
+                tryScript(top().core(), Catch::kSwallow, [&] { callClient(method, bytes, dates); });
             if (error) dispatchAsyncErrorEvent(*object_, method, error->atom);
         });
-    }
-
-    void checkIsForOthers(const std::string& name) {
-        const Atom method = memberOfClient(top(), object_->client, name);
-        if (method.isObject() && !isForOthers(top(), object_->client, *method.object()))
-            top().throwTypeError(ErrorId::kNotAFunction, name.c_str());
     }
 
     void callClient(const std::string& method, std::span<const uint8_t> bytes, AmfDates dates) {

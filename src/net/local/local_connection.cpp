@@ -236,9 +236,8 @@ void LocalConnection::deliver(std::span<const uint8_t> message) {
     const CalleeRights rights(player, &context());
     AmfDataReader in(message);
     std::optional<Header> header = Header::read(in);
-    if (!header || !sandboxesAllow(*header)) return;
-    if (const std::optional<Caller> caller = callerOf(*header))
-        call(header->method, in.readRest(), datesIn(header->protocol, header->movieVersion), *caller);
+    if (header && sandboxesAllow(*header) && mayDeliver(*header))
+        call(header->method, in.readRest(), datesIn(header->protocol, header->movieVersion));
 }
 
 bool LocalConnection::isKeptFrom(const Header& header) const {
@@ -269,7 +268,7 @@ bool LocalConnection::sandboxesAllow(const Header& header) const {
 }
 
 // Then the script, if it has a method for that.
-std::optional<LocalConnection::Caller> LocalConnection::callerOf(Header& header) {
+bool LocalConnection::mayDeliver(Header& header) {
     using enum DomainRecord::SandboxType;
     const SecurityContext& own = context();
     const bool isFromLocal = header.domain == kLocalDomain;
@@ -280,16 +279,12 @@ std::optional<LocalConnection::Caller> LocalConnection::callerOf(Header& header)
 
     const char* const hook = isInsecure && own.usesExactDomain() ? "allowInsecureDomain" : "allowDomain";
     const std::optional<bool> answer = askScript(hook, header.domain);
-    const auto needsNoLeave = [&] {
-        if (header.version < 8 && isFromLocal) return true;
-        if (isInsecure || (!areBothOld && header.version == 6)) return false;
-        const int sender = header.version < 8 ? int(kRemote) : header.sandbox;
-        if (sender != own.sandboxType()) return sender == kLocalTrusted;
-        return sender != kRemote || equalsNoCase(domain(!areBothOld).c_str(), header.domain.c_str());
-    };
-    const bool isOwn = needsNoLeave();
-    if (!answer.value_or(isOwn)) return std::nullopt;
-    return isOwn ? Caller::kOwn : Caller::kLetIn;
+    if (answer) return *answer;
+    if (header.version < 8 && isFromLocal) return true;
+    if (isInsecure || (!areBothOld && header.version == 6)) return false;
+    const int sender = header.version < 8 ? int(kRemote) : header.sandbox;
+    if (sender != own.sandboxType()) return sender == kLocalTrusted;
+    return sender != kRemote || equalsNoCase(domain(!areBothOld).c_str(), header.domain.c_str());
 }
 
 // --- Sending

@@ -43,9 +43,6 @@ class LocalConnection : public GCFinalizable, public EndsWithMovie {
     bool send(std::string_view target, int protocol, std::string_view method,
               std::span<const uint8_t> arguments);
 
-    // By a movie that needs no leave, as those of the same site, or by one that the script has let in.
-    enum class Caller { kOwn, kLetIn };
-
     static bool isReservedMethod(std::string_view name);
     std::string domain(bool exact) const;  // by which others know this movie
     using EndsWithMovie::maker;
@@ -61,8 +58,7 @@ class LocalConnection : public GCFinalizable, public EndsWithMovie {
     virtual void onStatus(bool isSent) = 0;
     // Nothing: the script has no such method.
     virtual std::optional<bool> askScript(const char* hook, const std::string& domain) = 0;
-    virtual void call(const std::string& method, std::span<const uint8_t> arguments, AmfDates dates,
-                      Caller caller) = 0;
+    virtual void call(const std::string& method, std::span<const uint8_t> arguments, AmfDates dates) = 0;
 
     // Of the values in a message. Each machine gets them as it counts; but players that know no second one
     // send what the first one writes.
@@ -77,7 +73,7 @@ class LocalConnection : public GCFinalizable, public EndsWithMovie {
     bool isKeptFrom(const Header& header) const;
     bool isMessageForMe(LocalExchange& exchange) const;
     bool sandboxesAllow(const Header& header) const;
-    std::optional<Caller> callerOf(Header& header);  // nothing: it may not call
+    bool mayDeliver(Header& header);
 
     const Protocol protocol_;
     LocalConnections* all_ = nullptr;    // while it listens

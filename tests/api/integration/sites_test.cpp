@@ -586,33 +586,4 @@ TEST_F(Sites, AGuestKnowsTheClassesOfItsOwnVersion) {
     }
 }
 
-// Also where the client can load, as one that shows films or pictures does.
-TEST_F(Sites, WindowsOfOthersCallOfAClientWhatItsMovieHasWritten) {
-    serve("a/code.zmv", od3("trace('runs');"));
-    serve("b/code.zmv", od3("trace('runs for', new LocalConnection().domain());"));
-    for (const char* site : {"a", "b"})
-        serve(std::string(site) + "/window.zmv", od3(R"(
-            var own:LocalConnection = new LocalConnection(), code:URLLoader = new URLLoader(new URLRequest("code.zmv"));
-            code.format = "binary";
-            code.addEventListener("complete", function(e:Event):void {
-                own.send("_page", "hear", own.domain());
-                own.send("_page", "loadBytes", code.data);
-            });)"));
-    EXPECT_EQ(playOd3(R"(
-        package { public class Frame extends Loader {
-            public function allowDomain(domain:String):Boolean { return true; }
-            public function hear(text:String):void { trace("hears", text); }
-        } }
-        var chat:LocalConnection = new LocalConnection();
-        chat.client = new Frame();
-        chat.addEventListener("asyncError", function(e:AsyncErrorEvent):void { trace(e.error.errorID); });
-        chat.connect("_page");
-        for each (var site:String in ["$a", "$b"]) {
-            load(site + "/window.zmv", function(loader:Loader):void {
-                steps.unshift(function():void { setTimeout(next, 400); });
-            });
-        })"),
-              "hears a.localhost\nruns\nhears b.localhost\n1006\n");
-}
-
 }  // namespace

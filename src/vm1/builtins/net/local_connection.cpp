@@ -41,7 +41,7 @@ class Ork1LocalConnection final : public LocalConnection, public MadeOnRequest {
         return machine().toBoolean(machine().callMethod(object_, hook, &argument, 1));
     }
 
-    void call(const std::string& method, std::span<const uint8_t> bytes, AmfDates dates, Caller) override {
+    void call(const std::string& method, std::span<const uint8_t> bytes, AmfDates dates) override {
         {
             const HandlerScope scope(*object_);
             Ork1AmfReader reader(machine(), bytes);
