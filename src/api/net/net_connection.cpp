@@ -150,7 +150,10 @@ CodeContext* contextForClient(Atom client) {
     return both ? &owner.codeContext().withRights(*both->securityContext) : nullptr;
 }
 
-bool isForOthers(PlayerToplevel& toplevel, Atom client, ScriptObject& method) {
+// Others call what a movie has written, or put there for them, such as `trace`. What the class library can do
+// with the client itself is for its movie only, but they may play a clip: slides follow their lecture so.
+// What is no function fails as in any call, and so the movie hears of it.
+static bool isForOthers(PlayerToplevel& toplevel, Atom client, ScriptObject& method) {
     const MethodEnv* const env = method.getMethodEnv();
     const bool worksOnClient =
         !method.isMethodClosure() || static_cast<MethodClosure&>(method).savedThis.get() == client;

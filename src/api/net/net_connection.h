@@ -49,11 +49,6 @@ PlayerCodeContext& contextWithSetter(PlayerToplevel& toplevel, PlayerCodeContext
 // What an object's `client` has by this name; undefined also where a class that is not dynamic lacks it.
 Atom memberOfClient(PlayerToplevel& toplevel, Atom client, std::string_view name);
 
-// Others call what a movie has written, or put there for them, such as `trace`. What the class library can do
-// with the client itself is for its movie only, but they may play a clip: slides follow their lecture so.
-// What is no function fails as in any call, and so the movie hears of it.
-bool isForOthers(PlayerToplevel& toplevel, Atom client, ScriptObject& method);
-
 // Around calls of a client by names that the other side has chosen. Whoever has connected gets the answer, so
 // they act for its movie, but only with what is open to the client's, too. Null where both are of one site.
 CodeContext* contextForClient(Atom client);
