@@ -123,7 +123,7 @@ StandalonePlayer& Application::addPlayer() {
     }
     host::restTimer(timer_, 0);
     players_.emplace_back(new StandalonePlayer(*this));
-    players_.back()->isUntried = !running_;
+    players_.back()->startsProgram = !running_;
     return *players_.back();
 }
 

@@ -240,9 +240,17 @@ std::string StandalonePlayer::whyItEnds() const {
     return playback.lacksMemory ? "There is not enough memory for it." : "";  // it has ended itself
 }
 
+// All of it is there. One that takes the place of another may lack frames: other levels play above it.
+static bool hasNoFrame(const StandalonePlayer& player) {
+    const MovieThread& movie = *player.rootMovie;
+    const bool isRead = movie.headerRead() && movie.hasEnded() && !movie.isImporting();
+    return player.isUntried && isRead && !movie.framesLoaded() && !player.playback.badContent &&
+           damageThatEnds(movie).empty();
+}
+
 // An address that has answered with no movie, or not at all.
-static bool hasNoMovie(const Player& player) {
-    return player.rootMovie->hasFailed() && !player.rootMovie->headerRead();
+static bool hasNoMovie(const StandalonePlayer& player) {
+    return (player.rootMovie->hasFailed() && !player.rootMovie->headerRead()) || hasNoFrame(player);
 }
 
 bool StandalonePlayer::hasFailedUntold() const {
@@ -261,7 +269,8 @@ void StandalonePlayer::networkTick() {
         reportEnd(rootMovie->url.hasText() ? readableAddress(rootMovie->url) : title(),
                   rootMovie->isOtherContent() ? "It is no movie."
                   : !damage.empty()           ? "It is damaged: " + damage + "."
-                                              : "It cannot be loaded" + loadProblem_ + ".");
+                  : rootMovie->hasFailed()    ? "It cannot be loaded" + loadProblem_ + "."
+                                              : "It is damaged: it has no frame.");
     }
 }
 
@@ -269,7 +278,7 @@ void StandalonePlayer::reportEnd(const std::string& movie, const std::string& re
     if (!window_) return;
     application_.reportProblem(movie, reason);
     const bool isInUse = handlers_ > 1;  // the user is about to open another movie there
-    if (isUntried && !isInUse) application_.giveUp(*this);
+    if (startsProgram && isUntried && !isInUse) application_.giveUp(*this);
 }
 
 void StandalonePlayer::logMessage(MessageKind kind, Message message, const char* a, const char* b,

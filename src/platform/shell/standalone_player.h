@@ -63,9 +63,9 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     FullScreen fullScreen{*this};
 
     std::string address;  // of the movie, as the user has given it; empty: there is none to play
-    // The program was started with it, and none of its frames has played yet. Where none can, its window
-    // goes.
-    bool isUntried = false;
+    // No frame of a movie has played here yet. Where none can, the window goes if the program was started
+    // with it.
+    bool isUntried = true, startsProgram = false;
 
     bool trapsAllKeys = false;  // shortcuts belong to the movie, and of the menus only Quit works
 

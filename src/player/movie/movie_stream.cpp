@@ -362,7 +362,6 @@ void MovieThread::readDefinitions() {
         if (code <= 0) {
             definitionsEnded_ = true;
             if (code == TagReader::kDamaged) return reportBreakOff(*this, start);
-            if (!framesLoaded_ && isRoot()) return ::reportDamage(*this, "it has no frame");
             // Fewer frames than the header says: the timeline must not wait for the others.
             frameCount = std::clamp(framesLoaded_, 1, frameCount);
             return;

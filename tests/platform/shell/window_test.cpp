@@ -546,6 +546,26 @@ TEST_F(WindowTest, AMovieWithoutAFirstFrameKeepsNoProgram) {
     }
 }
 
+TEST_F(WindowTest, LevelsPlayOnAboveAMovieWithoutAFrame) {
+    const std::string empty = makeMovie("empty.zmv", "#movie 8 10x10 20");
+    std::filesystem::resize_file(empty, std::filesystem::file_size(empty) - 4);  // its frame and its end
+    makeMovie("above.zmv", "#movie 8 10x10 20\n#frame +5\nfscommand('quit');");
+    const std::string shell = makeMovie(
+        "shell.zmv", "#movie 8 10x10 20\nloadMovieNum('empty.zmv', 0); loadMovieNum('above.zmv', 1);");
+    Application application;
+    bool isStuck = false;
+    host::Timer* const timer = host::startTimer(
+        20000, 1e6,
+        [](void* stuck) {
+            *static_cast<bool*>(stuck) = true;
+            host::quit();
+        },
+        &isStuck);
+    application.run({shell});
+    EXPECT_FALSE(isStuck);
+    host::stopTimer(timer);
+}
+
 TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
     static Player* player;
     static std::string heard;
