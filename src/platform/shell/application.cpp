@@ -204,6 +204,7 @@ void Application::showProblems() {
     fields.insert(fields.end(), missing.begin(), missing.end());
     if (fields.empty() || quitting_) return;
     isTelling_ = true;
+    if (noticeTimer_) host::delayTimer(noticeTimer_, kLongestNotice);  // somebody has read the one before
     host::runForm(nullptr, "Zindo Player", fields, {"OK"});
     isTelling_ = false;
     if (running_ && (!problems_.empty() || !missing_.empty())) return showProblemsSoon();
