@@ -123,6 +123,7 @@ class OpenPart {
     }
     // `outer`: from its parent to that of the printed object. `view`: what the masks around it let through.
     Rect of(DisplayObject& object, const Matrix& outer, Rect view, bool onlySeen) const;
+    Rect inSpace(DisplayObject& object, const Matrix& outer) const;  // one that stands there, without masks
     // Of the children. Those beside the printed object do not count, but layers among them may mask it.
     Rect among(DisplayObject& parent, const Matrix& toSpace, const Rect& view, bool onlySeen) const;
     void lookThroughMask(DisplayObject& object, Rect* view) const;
@@ -144,12 +145,22 @@ void OpenPart::lookThroughMask(DisplayObject& object, Rect* view) const {
     view->intersect(open, view);
 }
 
+Rect OpenPart::inSpace(DisplayObject& object, const Matrix& outer) const {
+    constexpr int32_t kRounding = kTwipsPerPixel;
+    Rect box, corners;
+    object.ext->bitmapCache->place->boundsAround(object, false, ScrollFrames::kNow, &box);
+    outer.transformRect(box, &box);
+    // Where something turns it, that is a box around a box. Its corners tell more, if the eye sees them all.
+    includeBounds(object, printed_.parent, false, &corners, ScrollFrames::kNow);
+    const bool isSame = Rect::nearlyEqualRaw(&box.xmin, &corners.xmin, kRounding, 4);
+    return !isSame && box.contains(corners) ? corners : box;
+}
+
 Rect OpenPart::of(DisplayObject& object, const Matrix& outer, Rect view, bool onlySeen) const {
     lookThroughMask(object, &view);
     Rect part;
     if (object.has3DTransform()) {
-        object.ext->bitmapCache->place->boundsAround(object, false, ScrollFrames::kNow, &part);
-        outer.transformRect(part, &part);
+        part = inSpace(object, outer);
     } else {
         const bool hasBackground = object.isRenderedThroughCache() &&
                                    (object.ext->bitmapCache->state.uses & BitmapCache::kOpaqueBackground);

@@ -1380,6 +1380,14 @@ add(f, 20, 520, 130, 100);
         {"a layer over what is in it", od3 + "add(p, 10, 20, 150, 150);", odc::Language::kOd3},
         {"a layer over what is in a panel that has turned in space",
          od3 + "p.rotationY = 360; add(p, 10, 20, 150, 150);", odc::Language::kOd3},
+        {"none, and a part that stands in space, as does the turned pane around all",
+         od3 + R"(var pane = addChild(new Sprite()), card = pane.addChild(new Sprite());
+card.addChild(f);
+f.x = f.y = f.rotationY = 0;
+pane.rotationZ = 30;
+add(card, 0, 0, 150, 900);
+)",
+         odc::Language::kOd3},
         {"one that scrolls, which does not count",
          od3 +
              "f.mask = m; m.scrollRect = new zindo.geom.Rectangle(140, 90, 10, 10); add(f, 0, 0, 150, 900);",
