@@ -80,7 +80,11 @@ void CameraDevice::poll() {
     assert(script_thread::isCurrent());
     constexpr int32_t kRetryMs = 1000;
     if (camera_ && host::isCameraGone(camera_)) host::closeCamera(std::exchange(camera_, nullptr));
-    if (isCapturing_ && !camera_ && millisecondsSince(openedAt_) >= kRetryMs) open();
+    if (isCapturing_ && !camera_ && millisecondsSince(openedAt_) >= kRetryMs) {
+        openedAt_ = Moment::now();
+        const bool isThere = place.in(host::cameras(false)) >= 0;  // movies play on while it is not
+        if (isThere) open();
+    }
     host::Pixels picture;
     if (!camera_ || !host::readCamera(camera_, &picture) || !history_.isNextDue(framesPerSecond_)) return;
     history_.add(1, framesPerSecond_);

@@ -6,6 +6,7 @@
 
 #include "memory/script_thread.h"
 #include "platform/headless/headless.h"
+#include "platform/host/clock.h"
 
 namespace host {
 
@@ -17,14 +18,16 @@ struct Camera {
 namespace {
 
 std::vector<std::string> pluggedCameras;
+int cameraSearchMs = 0;
 Camera* opened = nullptr;  // the last one
 std::vector<uint32_t> fedPicture, taken;
 int fedWidth = 0;
 
 }  // namespace
 
-void setCameras(const std::vector<std::string>& names) {
+void setCameras(const std::vector<std::string>& names, int searchMs) {
     pluggedCameras = names;
+    cameraSearchMs = searchMs;
     fedPicture.clear();
 }
 
@@ -37,8 +40,9 @@ Box cameraSize() {
     return opened ? Box{.w = opened->width, .h = opened->height} : Box{};
 }
 
-std::vector<std::string> cameras(bool) {
+std::vector<std::string> cameras(bool waits) {
     assert(script_thread::isCurrent());
+    if (waits) sleepMs(cameraSearchMs);
     return pluggedCameras;
 }
 

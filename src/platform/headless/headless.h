@@ -60,9 +60,9 @@ void setAudioInputs(const std::vector<std::string>& names);
 bool feedSound(const std::vector<int16_t>& samples);
 int recordingRate();  // 0: none is open
 
-// Cameras; at first there are none. What is fed is the next picture of whichever is open: rows of `width`
-// pixels, the top one first.
-void setCameras(const std::vector<std::string>& names);
+// Cameras; at first there are none. Whoever waits for their names does so for `searchMs`. What is fed is the
+// next picture of whichever is open: rows of `width` pixels, the top one first.
+void setCameras(const std::vector<std::string>& names, int searchMs = 0);
 void feedCamera(const std::vector<uint32_t>& pixels, int width);
 Box cameraSize();  // as the player has asked for it; empty: none is open
 

@@ -302,6 +302,27 @@ TEST_F(CameraTest, isTheUsersChoiceOnceThatIsThere) {
     }
 }
 
+// The driver of another one may take its time.
+TEST_F(CameraTest, holdsUpNoMovieWhileItIsAway) {
+    Stage stage(movie(R"(
+        screen.attachVideo(cam);
+        var last = getTimer();
+        onEnterFrame = function() {
+            if (getTimer() - last > 200) trace("late");
+            last = getTimer();
+        };
+)"));
+    settingsOf(stage).decideDevices(true);
+    stage.play(200);
+    host::setCameras({"Door"}, 300);
+    stage.play(5000);
+    EXPECT_EQ(stage.trace(), "Camera.Unmuted ");
+    EXPECT_EQ(host::cameraSize().w, 0);
+    host::setCameras({"Door", "Desk"}, 300);
+    stage.play(1500);
+    EXPECT_EQ(host::cameraSize().w, 160);
+}
+
 // Each window numbers the devices in the order in which it has found them.
 TEST_F(CameraTest, isSharedByWindowsThatKnowItByOtherNumbers) {
     host::setCameras({"Desk"});
