@@ -445,7 +445,9 @@ class ActionRun {
 }  // namespace
 
 void Ork1Machine::runActions(bool nested) {
-    if (player.debugging.breakRequested && player.worker.isCurrentThread() &&
+    // An event that comes before that finds no code to stop at.
+    const bool hasBegun = player.rootMovie && player.rootMovie->currentFrame >= 0;
+    if (player.debugging.breakRequested && hasBegun && player.worker.isCurrentThread() &&
         !debug_calls::isEvaluating(player)) {
         const bool goesOn = player.suspendForDebugger();
         player.debugging.breakRequested = false;

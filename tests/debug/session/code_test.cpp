@@ -77,6 +77,21 @@ TEST_F(CodeDebuggerTest, StepsLeadOverIntoAndOutOfFunctions) {
     expectSteps(kCalls, kCases);
 }
 
+TEST_F(CodeDebuggerTest, WhereTheMouseMovesBeforeItHasBegunTheMovieStillWaitsInItsFirstLine) {
+    std::string lines;
+    player->onWait = [&](const std::vector<PeerMessage>& messages) {
+        const auto stop = std::ranges::find(messages, Notice::kStop, &PeerMessage::kind);
+        lines += (stop == messages.end() ? "nowhere" : std::to_string(stop->word(0) >> 16)) + " ";
+        peer.send(Command::kContinue);
+    };
+    player->show("trace(1);\n");
+    player->debuggerSession->connect(false);
+    player->mouseMove(5, 5);
+    play();
+    EXPECT_EQ(lines, "4 ");
+    EXPECT_EQ(trace, "1\n");
+}
+
 TEST_F(CodeDebuggerTest, AProfileTellsOfCallsAndLines) {
     globals.config.od3Sampling = false;
     const std::string lines = stops(kCalls, 12, [&](int) {
