@@ -249,6 +249,35 @@ TEST_F(Sockets, ManyBusyServersLeaveAnOldMovieItsFrames) {
     host::useRealClock(false);
 }
 
+// What has come meanwhile is more than a second's work.
+TEST_F(Sockets, AfterADialogAnOldMovieDrawsWhileItCatchesUp) {
+    host::useRealClock(true);
+    open(first(R"(
+        var text = "x", frames = 0, open = 0, count = 0, all = [];
+        while (text.length < 1023) text += "x";
+        onEnterFrame = function() { if (count) ++frames; };
+        function begin() {
+            if (++open < 10) return;
+            for (var i = 0; i < 10; ++i) for (var k = 0; k < 30; ++k) all[i].send(text);
+            trace("sent");
+        }
+        function hear() {
+            for (var end = %GetTime() + 5; %GetTime() < end;) {}
+            if (++count == 300) { trace(frames ? "draws" : "stands"); trace("end"); }
+        }
+        for (var i = 0; i < 10; ++i) {
+            var each = all[i] = new XMLSocket();
+            each.onConnect = begin; each.onData = hear; each.connect("127.0.0.1", PORT);
+        })"));
+    ASSERT_TRUE(hears("sent\n"));
+    player->beginModal();
+    EXPECT_FALSE(hears("end\n", 1500));
+    player->endModal();
+    EXPECT_TRUE(hears("end\n"));
+    EXPECT_EQ(trace, "sent\ndraws\nend\n");
+    host::useRealClock(false);
+}
+
 TEST_F(Sockets, HandlersCloseAndConnectAgain) {
     EXPECT_EQ(run(first(R"(
                   var round = 0;

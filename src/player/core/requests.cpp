@@ -239,9 +239,11 @@ void Player::pollStreams() {
     const Moment start = Moment::now();
     int busy = pollStreamsOf(*this, false);
     // A busy movie is seldom here, and falls behind if it hears each server only once. So they go on in
-    // turns: one for as long as it has waited, several for twice that, however many they are.
+    // turns: one for as long as it has waited, several for twice that, however many they are. One that has
+    // stood still for long, as behind a dialog, draws and hears its user while it catches up.
     constexpr int kMostTurns = 64;
-    const int64_t limit = (start - lifetime.streamsPolled) * std::min(busy, 2);
+    constexpr int64_t kLongestWait = 500;  // milliseconds
+    const int64_t limit = std::min(start - lifetime.streamsPolled, kLongestWait) * std::min(busy, 2);
     for (int turn = 1; busy && turn < kMostTurns && millisecondsSince(start) < limit; ++turn)
         busy = pollStreamsOf(*this, true);
     lifetime.streamsPolled = Moment::now();
