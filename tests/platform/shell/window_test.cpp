@@ -529,7 +529,9 @@ TEST_F(WindowTest, AMovieWithoutAFirstFrameKeepsNoProgram) {
         void tick() {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             if (++ms == 1 && !opened.empty()) application->open(opened.c_str());
-            if (ms < (windowsLeft ? 500 : 20000)) return;
+            int open = 0;
+            while (host::window(open)) ++open;
+            if (ms < 500 || (open > windowsLeft && ms < 20000)) return;
             for (; host::window(0); ++found) host::sendClose(host::window(0));
         }
     } runs[] = {{{missing}, 0},       {{site + "/cut"}, 0},  {{empty}, 0},    {{missing, empty}, 0},
