@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <limits>
 #include <memory>
-#include <utility>
 #include <vector>
 
 #include "bitmap/filters/filter.h"
