@@ -7,6 +7,7 @@
 #include "display/drawing/mask_way.h"
 #include "display/drawing/render_context.h"
 #include "display/drawing/render_pass.h"
+#include "display/window_pixels.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
 #include "memory/work_scope.h"
@@ -131,12 +132,21 @@ void DisplayList::renderFrame(const Rect& pixels) {
 }
 
 void DisplayList::addFocusRect(RenderPass* pass, const RenderContext* target) {
-    const DisplayObject* focused = player->input.focus.object;
+    DisplayObject* const focused = player->input.focus.object;
     if (!focused || printTarget || focusRect.isEmpty() || focused->renderContext != target) return;
-    const Point origin = pictureCorner(*focused);
     Rect shown = focusRect;
+    int32_t pixel = pass->raster.scale() * pictureDensity(*player);
+    // A plane in space is drawn in its own size, and enlarged with the stage as a picture.
+    if (!focused->has3DTransform() && planeAround(*focused)) {
+        pixel = subpixelsPerWindowPixel(*focused);
+        Matrix toPlane;
+        toPlane.setScaleFloat(float(pixel) / kTwipsPerPixel, float(pixel) / kTwipsPerPixel);
+        focused->focusBounds(&shown);
+        toPlane.transformRect(shown, &shown);
+    }
+    const Point origin = pictureCorner(*focused);
     shown.offset(-origin.x, -origin.y);
-    pass->addFrame(shown, kFocusWidth * pass->raster.scale(), kFocusColor);
+    pass->addFrame(shown, kFocusWidth * pixel, kFocusColor);
 }
 
 void DisplayList::freeAllRenderCaches() {

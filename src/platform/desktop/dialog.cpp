@@ -46,13 +46,13 @@ struct Form {
     }
 };
 
-constexpr int kTextWidth = 480;
+constexpr int kLineLength = 60;  // letters
 
 GtkWidget* makeText(const std::string& text) {
     GtkWidget* label = gtk_label_new(validText(text).c_str());
     gtk_label_set_line_wrap(GTK_LABEL(label), TRUE);
     gtk_label_set_line_wrap_mode(GTK_LABEL(label), PANGO_WRAP_WORD_CHAR);
-    gtk_label_set_max_width_chars(GTK_LABEL(label), 60);
+    gtk_label_set_max_width_chars(GTK_LABEL(label), kLineLength);
     gtk_label_set_xalign(GTK_LABEL(label), 0);
     return label;
 }
@@ -68,9 +68,11 @@ GtkWidget* makeAddress(const std::string& address) {
         pango_layout_get_pixel_size(layout, &width, nullptr);
         return width;
     };
+    // As wide as the texts around it, and never wider than the screen.
+    const int width = std::min(measure(std::string(kLineLength, '0')), screenBox(nullptr).w * 3 / 4);
     const bool isHost = text.find('/') == text.npos;
-    const std::string shown = isHost ? abbreviateText(measure, text, '.', kTextWidth, Abbreviation::kStart)
-                                     : abbreviateText(measure, text, '/', kTextWidth, Abbreviation::kMiddle);
+    const std::string shown = isHost ? abbreviateText(measure, text, '.', width, Abbreviation::kStart)
+                                     : abbreviateText(measure, text, '/', width, Abbreviation::kMiddle);
     g_object_unref(layout);
     gtk_label_set_text(GTK_LABEL(label), shown.c_str());
     gtk_label_set_xalign(GTK_LABEL(label), 0);
@@ -86,7 +88,7 @@ GtkWidget* makeLongText(const std::string& text) {
     gtk_text_view_set_editable(GTK_TEXT_VIEW(view), FALSE);
     gtk_text_view_set_wrap_mode(GTK_TEXT_VIEW(view), GTK_WRAP_WORD_CHAR);
     gtk_container_add(GTK_CONTAINER(scrolled), view);
-    gtk_widget_set_size_request(scrolled, kTextWidth, 200);
+    gtk_widget_set_size_request(scrolled, 480, 200);
     gtk_widget_set_vexpand(scrolled, TRUE);
     return scrolled;
 }

@@ -75,9 +75,9 @@ void Player::keyDown(const KeyEvent& event) {
         if (input.focus.object && input.focus.object != panel && input.focus.object->timeline)
             input.focus.object->timeline->dispatchClipEvent(kKeyDownEvent);  // of the panel
     }
-    // One that is held presses nothing more where the first press has put the focus.
+    // A key presses nothing where it has led, neither at once nor while it is held.
     bool pressed = event.pressesButtons() && !event.isRepeated && input.focus.rectShown &&
-                   pressButton(*this, *input.focus.object);
+                   input.focus.object == focus && pressButton(*this, *input.focus.object);
     if (movieHears) pressed |= event_calls::key(*this, event, true);
     runQueuedScripts();
     const bool isOpened = hasCode && input.focus.changedInKeyEvent && input.focus.object != focus;

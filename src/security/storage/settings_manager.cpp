@@ -114,7 +114,9 @@ bool SettingsManager::showSettings(int32_t page, const SecurityContext* asker) {
         return false;  // an installation is not interrupted
     if (asker && !mayAskAbout(PanelRequest::Topic::kSettings, *root)) return false;
     if (page != kLastPage) store.put("panel", player_.ork1->integer(page));
-    add(std::make_unique<SettingsRequest>(player_, *root), true);
+    auto request = std::make_unique<SettingsRequest>(player_, *root);
+    request->isExpected = !asker;
+    add(std::move(request), true);
     return true;
 }
 
@@ -175,6 +177,10 @@ bool SettingsManager::takesInput() const {
     return seenMs_ >= kTimeToSeeMs;
 }
 
+void SettingsManager::putOffInput() {
+    if (shown_ && !shown_->isExpected) seenMs_ = 0;
+}
+
 // A long tick counts for little: whatever was pressed while a script kept the player busy is heard before the
 // next one.
 void SettingsManager::letSee() {
@@ -210,7 +216,7 @@ void SettingsManager::showPanel(PanelRequest& request) {
     shown_ = &request;
     isAnswered_ = false;
     lastTick_ = nowMs();
-    putOffInput();
+    seenMs_ = 0;
     player_.saveFocusForPanel();
 
     constexpr uint32_t kPanelNatives = 2107, kAnswer = 98;
@@ -245,7 +251,7 @@ void SettingsManager::placePanel() {
     const std::optional<Point> place = panelPlace();
     const MovieThread* const movie = shown_ ? player_.findLevel(kPanelLevel) : nullptr;
     if (!place || !movie || !movie->displayObject) return;
-    if (place_ != place) putOffInput();
+    if (place_ != place) seenMs_ = 0;
     place_ = place;
     Matrix toPixels, toStage, matrix;
     player_.displayList.pixelMatrix(&toPixels);

@@ -757,6 +757,32 @@ TEST_F(Desktop, FormsTakeTextAndEndWithQuit) {
     host::stopTimer(timer);
 }
 
+TEST_F(Desktop, AMessageInLargeLettersNamesItsFileAndFitsOnTheScreen) {
+    const std::string file = "/The water cycle, by Marie and Jonas.zmv";
+    std::vector<host::Field> fields = {
+        {.kind = host::Field::kAddress, .value = "/home/marie/School/Natural sciences" + file},
+        {.kind = host::Field::kAddress, .value = "http://" + std::string(1000, 'm')}};
+    const auto look = [](void* shown) {
+        GtkWidget* const dialog = gtk_grab_get_current();
+        EXPECT_LT(gtk_widget_get_allocated_width(dialog), host::screenBox(nullptr).w);
+        GList* const rows =
+            gtk_container_get_children(GTK_CONTAINER(gtk_dialog_get_content_area(GTK_DIALOG(dialog))));
+        *static_cast<std::string*>(shown) =
+            gtk_label_get_text(GTK_LABEL(gtk_grid_get_child_at(GTK_GRID(rows->data), 0, 0)));
+        g_list_free(rows);
+        gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_CANCEL);
+    };
+    for (const char* font : {"Sans 10", "Sans 20"}) {
+        g_object_set(gtk_settings_get_default(), "gtk-font-name", font, nullptr);
+        std::string shown;
+        host::Timer* const reader = host::startTimer(500, 1e6, look, &shown);
+        host::runForm(sketch.window, "Form", fields, {"OK"});
+        host::stopTimer(reader);
+        EXPECT_TRUE(shown.ends_with(file)) << shown;
+    }
+    gtk_settings_reset_property(gtk_settings_get_default(), "gtk-font-name");
+}
+
 TEST_F(Desktop, AFormOfTheProgramOutlivesTheWindowBelowIt) {
     bool isOver = false;
     host::Timer* const timers[] = {

@@ -220,6 +220,28 @@ for (var i:int = 0; i < 5; i++) {
     EXPECT_EQ(widths(2), usual);
 }
 
+TEST(ScaledScreen, TheFrameOfTheFocusCoversAsMuchAsElsewhere) {
+    // Plainly, within something in space, and beside more that is.
+    for (const std::string around : {"", "door.z = 0;", "door.z = 0; lamp.z = 0;"}) {
+        const auto framed = [&](int density) {
+            const std::string source = R"(#movie 10 120x100 20
+var door:Sprite = new Sprite(), push:Sprite = new Sprite(), lamp:Sprite = new Sprite();
+push.graphics.beginFill(0x0000FF);
+push.graphics.drawRect(5, 70, 40, 20);
+push.buttonMode = true;
+door.addChild(push);
+door.addChild(lamp);
+addChild(door);
+addEventListener("enterFrame", function(e:Event):void { stage.focus = push; });
+)" + around;
+            const Seen seen = play(source.c_str(), odc::Language::kOd3, density, 1);
+            return std::ranges::count(seen.pixels, 0xFFFF00u) / (density * density);
+        };
+        EXPECT_GT(framed(1), 200) << around;
+        EXPECT_NEAR(framed(2), framed(1), 5) << around;  // corners of pictures are smoothed
+    }
+}
+
 TEST(ScaledScreen, APartOfTheStageFillsItAndIsClickedWhereItIsSeen) {
     for (const int density : {1, 2}) {
         host::setScreenDensity(density);

@@ -698,6 +698,23 @@ TEST_F(Storage, ClicksThatWereMeantForTheMovieAnswerNothing) {
     EXPECT_EQ(stage.trace(), "SharedObject.Flush.Success ");
 }
 
+// Unless he has opened it himself: then he may press keys as fast as he likes.
+TEST_F(Storage, OnlySettingsThatAMovieOpensWaitForARest) {
+    constexpr uint8_t kEscape = 0x35;
+    for (const bool byUser : {true, false}) {
+        Stage stage(byUser ? "#movie 8" : "#movie 8\nSystem.showSettings(1);");
+        SettingsManager& settings = StorageState::of(*stage.player).settings;
+        if (byUser) settings.showSettings(SettingsManager::kStorage, nullptr);
+        for (int i = 0; i < 8; ++i) {
+            stage.play(200);
+            host::sendKey(stage.player->window(), {.key = kEscape});
+            host::sendKey(stage.player->window(), {.key = kEscape, .down = false});
+        }
+        stage.play(100);
+        EXPECT_EQ(settings.isPanelShown(), !byUser);
+    }
+}
+
 // The stage moves below it, and it is drawn where it stands at once.
 TEST_F(Storage, ThePanelStaysWhereItIs) {
     Stage stage(R"(#movie 8 100x100

@@ -86,10 +86,8 @@ void restoreSelection(TextField& field) {
 
 void onFocusLost(TextField& field) {
     field.mouseSelecting = false;
-    if (field.displayObject && field.displayObject->ork2Object()) {
-        field.savedSelectionStart = field.selectionStart;
-        field.savedSelectionEnd = field.selectionEnd;
-    }
+    field.savedSelectionStart = field.selectionStart;
+    field.savedSelectionEnd = field.selectionEnd;
     if (!field.alwaysShowSelection) setSelection(field, 0, 0, kNoScroll);
 }
 
