@@ -41,6 +41,9 @@ class CachedPicture final : public BitmapCache {
     // --- cached_picture.cpp
     bool setFilters(const DisplayObjectFilterList* filters) override;
     const DisplayObjectFilterList* filters() const override { return &filters_; }
+    Rect withFilters(const Rect& picture, int32_t pixel) const override {
+        return filters_.generateFilterRect(picture, pixel, {});
+    }
     void releaseSurfaces() override;
     bool update(DisplayObject& object, const DrawContext& parentContext, RenderContext& target, bool changed,
                 bool shown) override;

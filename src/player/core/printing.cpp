@@ -99,113 +99,114 @@ bool mayShow(const DisplayObject& object) {
 
 // What masks let through of a printed object, in its parent's twips.
 //
-// Of a clip hard ones cut the bounds that scripts read: so all pages of a scrolled list begin at its side,
-// wherever their lines do. A loaded movie has its stage for that, and what lies beside it counts only where
-// it is seen: nothing that is parked there moves the rest.
+// Of a clip they cut the bounds that scripts read: so all pages of a scrolled list begin at its side,
+// wherever its lines do. A loaded movie has its stage for that, and what lies beside it counts only where it
+// is seen: nothing that is parked there moves the rest.
 class OpenPart {
   public:
     // `frame`: the stage of a loaded movie; null for a clip.
-    OpenPart(DisplayObject& printed, const Rect* frame) : printed_(printed), frame_(frame) {}
-
-    Rect measure() const {
-        Matrix toParent;
-        toParent.setIdentity(printed_.player().version8RulesApply());
-        const bool onlySeen = frame_ != nullptr;
-        return printed_.parent ? among(*printed_.parent, toParent, everything(), onlySeen)
-                               : of(printed_, toParent, everything(), onlySeen);
+    OpenPart(DisplayObject& printed, const Rect* frame) : printed_(printed), frame_(frame) {
+        everything_.setHuge();
     }
+
+    Rect measure() const { return among(*printed_.parent, everything_); }
 
   private:
-    static Rect everything() {
-        Rect all;
-        all.setHuge();
-        return all;
-    }
-    // `outer`: from its parent to that of the printed object. `view`: what the masks around it let through.
-    Rect of(DisplayObject& object, const Matrix& outer, Rect view, bool onlySeen) const;
-    Rect inSpace(DisplayObject& object, const Matrix& outer) const;  // one that stands there, without masks
+    // `view`: what the masks around it let through.
+    Rect of(DisplayObject& object, Rect view) const;
     // Of the children. Those beside the printed object do not count, but layers among them may mask it.
-    Rect among(DisplayObject& parent, const Matrix& toSpace, const Rect& view, bool onlySeen) const;
+    Rect among(DisplayObject& parent, const Rect& view) const;
     void lookThroughMask(DisplayObject& object, Rect* view) const;
+    Rect placed(DisplayObject& object, const Rect& box) const;  // one in the object's own space
+    Rect inSpace(DisplayObject& object, const Rect& corners) const;
 
     DisplayObject& printed_;
     const Rect* const frame_;
+    Rect everything_;
 };
 
 void OpenPart::lookThroughMask(DisplayObject& object, Rect* view) const {
     DisplayObject* const mask = object.ext->maskLink;
     if (!mask || object.hasFlag(DisplayObject::kIsMask)) return;
-    const bool isSoft = isMaskedSoftly(object), isPartOfMovie = frame_ && &object != &printed_;
-    if (isSoft && !isPartOfMovie) return;
     if (scrollFrameOf(*mask, ScrollFrames::kNow)) return;  // also what that hides lets through
     if (hasUnmaskedBackground(object) && mask->isRenderedThroughCache()) return;
-    Rect open;
-    const bool onlyFills = !isSoft;
-    includeBounds(*mask, printed_.parent, onlyFills, &open, ScrollFrames::kNow);
+    const bool isSoft = isMaskedSoftly(object);
+    Rect outlines;
+    includeBounds(*mask, printed_.parent, !isSoft, &outlines, ScrollFrames::kNow);
+    Rect open = outlines;
+    for (const DisplayObject* part = mask; part && isSoft; part = part->nextInTree(mask))
+        if (part->isRenderedThroughCache())
+            open.unionWith(part->ext->bitmapCache->withFilters(outlines, kTwipsPerPixel), &open);
+    if (isSoft) open = object.ext->bitmapCache->withFilters(open, kTwipsPerPixel);  // they follow the mask
     view->intersect(open, view);
 }
 
-Rect OpenPart::inSpace(DisplayObject& object, const Matrix& outer) const {
-    constexpr int32_t kRounding = kTwipsPerPixel;
-    Rect box, corners;
-    object.ext->bitmapCache->place->boundsAround(object, false, ScrollFrames::kNow, &box);
-    outer.transformRect(box, &box);
-    // Where something turns it, that is a box around a box. Its corners tell more, if the eye sees them all.
-    includeBounds(object, printed_.parent, false, &corners, ScrollFrames::kNow);
-    const bool isSame = Rect::nearlyEqualRaw(&box.xmin, &corners.xmin, kRounding, 4);
-    return !isSame && box.contains(corners) ? corners : box;
+Rect OpenPart::placed(DisplayObject& object, const Rect& box) const {
+    Rect placed;
+    for (int i = 0; i < 4 && !box.isEmpty(); ++i) {
+        Point corner = box.getCorner(i);
+        localToSpaceAround(object, *printed_.parent, &corner);
+        placed.includePoint(corner);
+    }
+    return placed;
 }
 
-Rect OpenPart::of(DisplayObject& object, const Matrix& outer, Rect view, bool onlySeen) const {
+// The corners of what is in it tell more than its bounds, if the eye sees them all.
+Rect OpenPart::inSpace(DisplayObject& object, const Rect& corners) const {
+    constexpr int32_t kRounding = kTwipsPerPixel;
+    Rect box;
+    object.ext->bitmapCache->place->boundsAround(object, false, ScrollFrames::kNow, &box);
+    box = placed(*object.parent, box);
+    if (Rect::nearlyEqualRaw(&box.xmin, &corners.xmin, kRounding, 4)) return box;
+    box.outset(kRounding);
+    return box.contains(corners) ? corners : box;
+}
+
+Rect OpenPart::of(DisplayObject& object, Rect view) const {
     lookThroughMask(object, &view);
+    const bool hasBackground = object.isRenderedThroughCache() &&
+                               (object.ext->bitmapCache->state.uses & BitmapCache::kOpaqueBackground);
+    const bool isBox = hasBackground || scrollFrameOf(object, ScrollFrames::kNow) || object.isTextField() ||
+                       object.player().stackExhausted();
     Rect part;
-    if (object.has3DTransform()) {
-        part = inSpace(object, outer);
+    if (isBox) {
+        const Point scrolled = scrollOf(&object);
+        object.computeBounds({}, &part, true, false, ScrollFrames::kNow);
+        part.offset(scrolled.x, scrolled.y);
     } else {
-        const bool hasBackground = object.isRenderedThroughCache() &&
-                                   (object.ext->bitmapCache->state.uses & BitmapCache::kOpaqueBackground);
-        const bool isBox = hasBackground || scrollFrameOf(object, ScrollFrames::kNow) ||
-                           object.isTextField() || object.player().stackExhausted();
-        if (isBox) {
-            object.computeBounds({}, &part, true, false, ScrollFrames::kNow);
-        } else {
-            object.contentBounds(true, &part);
-        }
-        if (&object == &printed_ && frame_) part.unionWith(*frame_, &part);
-        Matrix toSpace = object.matrix, rest = outer;
-        toSpace.concat(rest, &toSpace);
-        toSpace.transformRect(part, &part);
-        if (!isBox) part.unionWith(among(object, toSpace, onlySeen ? view : everything(), onlySeen), &part);
+        object.contentBounds(true, &part);
     }
+    if (&object == &printed_ && frame_) part.unionWith(*frame_, &part);
+    part = placed(object, part);
+    if (!isBox) part.unionWith(among(object, frame_ ? view : everything_), &part);
+    if (object.has3DTransform() && !planeAround(object) && !part.isEmpty()) part = inSpace(object, part);
     part.intersect(view, &part);
     return part;
 }
 
-Rect OpenPart::among(DisplayObject& parent, const Matrix& toSpace, const Rect& view, bool onlySeen) const {
-    Rect all, open;
+Rect OpenPart::among(DisplayObject& parent, const Rect& view) const {
+    Rect all, open = view;
     const DisplayObject* layer = nullptr;
     for (DisplayObject* child = parent.firstChild; child; child = child->nextSibling) {
-        if (layer && child->depth > layer->ext->clipDepth) layer = nullptr;
-        const bool isLayer = child->ext->clipDepth, isPrinted = child == &printed_;
-        const bool isBeside = !isPrinted && &parent == printed_.parent;
-        if (isBeside && !isLayer) continue;
-        // Also what is hidden in a layer lets through.
-        const Rect part = of(*child, toSpace, layer ? open : view, onlySeen && !isLayer);
-        if (!isBeside && (isPrinted || !onlySeen || mayShow(*child))) all.unionWith(part, &all);
-        if (!isLayer || scrollFrameOf(*child, ScrollFrames::kNow) || !coversNext(*child)) continue;
+        if (layer && child->depth > layer->ext->clipDepth) open = view;
+        if (&parent == printed_.parent ? child == &printed_ : !frame_ || mayShow(*child))
+            all.unionWith(of(*child, open), &all);
+        if (!child->ext->clipDepth || !coversNext(*child)) continue;
         layer = child;
-        open = part;
+        Rect outlines;
+        includeBounds(*child, printed_.parent, false, &outlines, ScrollFrames::kNow);
+        open.intersect(outlines, &open);
     }
     return all;
 }
 
-// A page may scroll what is longer than its movie's stage just by moving it up or to the left. `placed`: the
-// frame where it stands now. `all`: with what lies beyond.
-bool hasScrolled(const Rect& frame, const Rect& placed, const Rect& all) {
+// A page may scroll what is longer than its movie's stage just by moving it up or to the left. `home`: where
+// the frame has begun, as large as it is now. `placed`: where it stands now. `all`: with what lies beyond.
+bool hasScrolled(const Matrix& place, const Rect& home, const Rect& placed, const Rect& all) {
     constexpr int32_t kEdge = 10 * kTwipsPerPixel;  // backgrounds reach a little beyond their stage
-    const bool isUp = placed.ymin < frame.ymin, isLeft = placed.xmin < frame.xmin;
-    if (isUp) return placed.xmin == frame.xmin && all.ymax > std::max(placed.ymax + kEdge, frame.ymin);
-    return isLeft && placed.ymin == frame.ymin && all.xmax > std::max(placed.xmax + kEdge, frame.xmin);
+    if (place.isNotAxisAligned()) return false;
+    if (place.ty < 0) return placed.xmin == home.xmin && all.ymax > std::max(placed.ymax + kEdge, home.ymin);
+    return place.tx < 0 && placed.ymin == home.ymin && all.xmax > std::max(placed.xmax + kEdge, home.xmin);
 }
 
 // In its parent's twips. What has scrolled out of sight below a mask would push the rest off the page. A
@@ -220,7 +221,9 @@ Rect pageOf(DisplayObject& object) {
     const Rect open = OpenPart(object, frame).measure();
     if (open.isEmpty()) return whole;
     if (!frame || !open.contains(whole)) return open;
-    return hasScrolled(*frame, whole, open) ? *frame : whole;
+    Rect home = whole;
+    home.offset(frame->xmin - whole.xmin, frame->ymin - whole.ymin);
+    return hasScrolled(object.matrix, home, whole, open) ? home : whole;
 }
 
 // Scripts also print what is on no stage. While this lives, it is on the player's, as that is where things in
@@ -316,6 +319,7 @@ std::vector<int32_t> pageFrames(TimelineThread& clip) {
 
 // For all pages together.
 Rect printedArea(PageView& view, TimelineThread& clip, uint32_t options, const std::vector<int32_t>& pages) {
+    const PlacedOnStage placed(*clip.displayObject);
     const LaidFlat flat(*clip.displayObject);
     if (options & kFitAllFrames) {
         Rect all = boundsOf(clip);

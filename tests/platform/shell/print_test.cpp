@@ -1411,8 +1411,25 @@ add(card, 0, 0, 100, 100);
          od3 + "f.mask = m; f.cacheAsBitmap = m.cacheAsBitmap = true; f.opaqueBackground = 0xC0FFC0;\n"
                "add(f, 0, 0, 150, 900);",
          odc::Language::kOd3},
-        {"one of pixels, which does not count",
-         od3 + "f.mask = m; f.cacheAsBitmap = m.cacheAsBitmap = true; add(f, 0, 0, 150, 900);",
+        {"one in a card that has turned in space", od3 + R"(var pane = addChild(new Sprite()),
+    card = pane.addChild(new Sprite());
+card.addChild(f);
+card.addChild(m);
+f.mask = m;
+card.rotationY = 0;
+add(pane, 20, 20, 150, 100);
+)",
+         odc::Language::kOd3},
+        {"one of pixels",
+         od3 + "f.mask = m; f.cacheAsBitmap = m.cacheAsBitmap = true; add(f, 0, 520, 150, 100);",
+         odc::Language::kOd3},
+        {"one with soft edges, which reach further",
+         od3 + "f.mask = m; f.cacheAsBitmap = true; m.filters = [new zindo.filters.BlurFilter(8, 8, 1)];\n"
+               "add(f, 0, 516, 150, 108);",
+         odc::Language::kOd3},
+        {"one of pixels, below a filter that reaches further",
+         od3 + "f.mask = m; m.cacheAsBitmap = true; f.filters = [new zindo.filters.BlurFilter(8, 8, 1)];\n"
+               "add(f, 0, 516, 150, 108);",
          odc::Language::kOd3},
     };
     for (const auto& mask : masks) {
@@ -1498,6 +1515,8 @@ function add(clip, x, y, width, height) {
         {"turned, in a clip that stands elsewhere",
          od3 + "function addAll(s) { l.x = 90; s.x = 70; s.rotation = 90; add(s, 0, 0, 200, 100); }",
          odc::Language::kOd3},
+        {"turned upwards, with a drawer below it",
+         od3 + "function addAll(s) { s.rotation = -90; add(s, 0, 0, 200, 100); }", odc::Language::kOd3},
         {"in a level",
          od2 + "loadMovieNum('section.zmv', 5);\n"
                "function addAll() { _level5._x = 150; add(5, 0, 0, 200, 100); }",
@@ -1539,6 +1558,12 @@ function add(clip, x, y, width, height) {
          odc::Language::kOd2},
         {"dragged out of the window",
          od2 + "function addAll() { s._x = -50; s._y = -30; add(s, 0, 0, 200, 100); }", odc::Language::kOd2},
+        {"enlarged, and scrolled",
+         od2 + "function addAll() { s._xscale = s._yscale = 200; s._y = -520; add(s, 0, 260, 200, 100); }",
+         odc::Language::kOd2},
+        {"turned, and scrolled",
+         od3 + "function addAll(s) { s.rotation = -90; s.x = -260; s.y = 200; add(s, 0, 260, 200, 100); }",
+         odc::Language::kOd3},
         {"scrolled in its frame",
          od3 + "function addAll(s) { s.x = 50; s.scrollRect = new Rectangle(60, 290, 90, 40);\n"
                "add(s, 0, 0, 90, 40); }",

@@ -4,8 +4,6 @@
 #include <array>
 #include <optional>
 
-#include "bitmap/filters/filter.h"
-#include "bitmap/filters/filter_list.h"
 #include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
@@ -168,7 +166,7 @@ Rect ObjectPrinter::reachOf(DisplayObject& object) {
         if (!inSpace || child->has3DTransform()) reach.unionWith(reachOf(*child), &reach);
     if (reach.isEmpty() || !hasUse(object, BitmapCache::kFilters)) return reach;
     const auto pixel = int32_t(object.player().displayList.printScale * kTwipsPerPixel) + 1;
-    return object.ext->bitmapCache->filters()->generateFilterRect(reach, pixel, {});
+    return object.ext->bitmapCache->withFilters(reach, pixel);
 }
 
 // What the mask covers; answers the next sibling. An empty mask covers nothing, nor does one in space.
