@@ -4,10 +4,10 @@
 #include <array>
 #include <cassert>
 #include <map>
-#include <numeric>
 #include <string>
 #include <unordered_map>
 
+#include "fonts/unicode/unicode.h"
 #include "foundation/numbers.h"
 #include "memory/script_thread.h"
 
@@ -26,13 +26,17 @@ host::TextLine layOutByPlatform(const DeviceFont& font, std::u16string_view text
 host::TextLine layOutSpaced(const DeviceFont& font, std::u16string_view text, int32_t letterSpacing) {
     host::TextLine line = layOutByPlatform(font, text);
     if (letterSpacing == 0) return line;
-    std::vector<int32_t> before(text.size());  // how many characters stand to the left of each
-    std::iota(before.begin(), before.end(), 0);
+    std::vector<int32_t> before(text.size());  // how many letters stand to the left of each, or of a mark's
     int32_t count = 0;
+    const auto pass = [&](size_t at, bool runsLeft) {
+        const bool isMark = fonts::Unicode::isMark(text[at]);
+        before[at] = std::max(isMark && !runsLeft ? count - 1 : count, 0);
+        count += !isMark;
+    };
+    for (size_t at = 0; line.letters.empty() && at < text.size(); ++at) pass(at, false);
     for (host::PlacedLetter& letter : line.letters) {
-        before[size_t(letter.begin)] = count;
         letter.left = saturateToInt32(letter.left + int64_t{letterSpacing} * count);
-        count += letter.end - letter.begin;
+        for (int at = letter.begin; at < letter.end; ++at) pass(size_t(at), letter.runsLeft);
         letter.right = saturateToInt32(letter.right + int64_t{letterSpacing} * count);
     }
     for (host::PlacedGlyph& glyph : line.glyphs)
@@ -86,6 +90,10 @@ class Measures {
 };
 
 }  // namespace
+
+int32_t countLetters(std::u16string_view text) {
+    return int32_t(std::ranges::count_if(text, [](char16_t c) { return !fonts::Unicode::isMark(c); }));
+}
 
 DeviceFont::Metrics DeviceFont::metrics(std::string_view names, int32_t sizeTwips, int movieVersion) const {
     assert(script_thread::isCurrent());

@@ -7,6 +7,9 @@
 #include "fonts/font_names.h"
 #include "platform/host/font.h"
 
+// Letter spacing counts them: marks stay with theirs.
+int32_t countLetters(std::u16string_view text);
+
 // An installed font at one size. A small value; all lengths are whole pixels.
 //
 // Measuring is the hot path of text layout, so what the platform has answered is kept, for all players alike.
@@ -26,7 +29,7 @@ struct DeviceFont {
     Metrics metrics(std::string_view names, int32_t sizeTwips, int movieVersion = 10) const;
 
     int32_t measure(std::u16string_view text) const;
-    // `letterSpacing` is added behind each character.
+    // `letterSpacing` is added behind each letter.
     std::vector<host::PlacedGlyph> layOut(std::u16string_view text, int32_t letterSpacing = 0) const;
     // As host::TextLine has them: none for most texts.
     std::vector<host::PlacedLetter> reorderedLetters(std::u16string_view text, int32_t letterSpacing) const;

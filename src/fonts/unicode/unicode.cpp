@@ -124,6 +124,17 @@ bool isWhiteSpace(char32_t c) {
     return property<kWhiteSpace>(c);
 }
 
+bool isThaiLetter(char32_t c) {
+    if (c < 0xE00 || c > 0xEFF) return false;
+    const char32_t place = c % 0x80;  // Lao lies as Thai does
+    return place != 0x31 && (place < 0x33 || place > 0x3C) && (place < 0x47 || place > 0x4E);
+}
+
+bool isMark(char32_t c) {
+    const GraphemeClass value = graphemeClass(c);
+    return (value == GraphemeClass::kExtend || value == GraphemeClass::kVirama) && !isThaiLetter(c);
+}
+
 bool isDefaultIgnorable(char32_t c) {
     return property<kInvisibles>(c) == kIgnorable;
 }

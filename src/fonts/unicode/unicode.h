@@ -53,6 +53,8 @@ BidiClass bidiClass(char32_t c);
 EastAsianWidth eastAsianWidth(char32_t c);
 JoiningType joiningType(char32_t c);
 bool isWhiteSpace(char32_t c);
+bool isThaiLetter(char32_t c);        // or a Lao one: all but the signs above and below, and the vowel am
+bool isMark(char32_t c);              // belongs to the letter before it
 bool isDefaultIgnorable(char32_t c);  // but for the variation selectors
 bool isVariationSelector(char32_t c);
 bool isEmoji(char32_t c);  // of today: shown in colour unless a selector asks for a plain sign

@@ -12,6 +12,12 @@ int32_t StreamPlayback::lead() const {
     return int32_t(2 * std::min(player_.rootMovie->framePeriod, kLongestPeriod) + kSlackMs);
 }
 
+// Sound also lasts through a frame in which a large photo appears, if so much of the file is at hand.
+int32_t StreamPlayback::soundLead() const {
+    constexpr int32_t kLargePhotoMs = 300;
+    return lead() + (isLive_ ? 0 : kLargePhotoMs);
+}
+
 // Frames show what is due. A picture that is due at the very moment of one would come with it or with the
 // next by chance, and of a film that has the movie's own rate some pictures would never show.
 int32_t StreamPlayback::earliness() const {
@@ -206,7 +212,7 @@ void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
     if (!isFilling_ && isFlushing_ && !std::exchange(isFlushTold_, true)) {
         listener.onBufferStatus("NetStream.Buffer.Flush");
     }
-    if (!isFilling_ && !isPaused_) sound.decodeAhead(clock_, lead(), owner);
+    if (!isFilling_ && !isPaused_) sound.decodeAhead(clock_, soundLead(), owner);
     decodedAheadAt_ = readMicroseconds();
     video.advance(clock_, isFlushing_, owner, earliness());
     const bool hasOnlyData = isLive_ && !hasMedia();

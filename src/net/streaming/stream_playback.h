@@ -64,6 +64,7 @@ class StreamPlayback {
     bool hasRunDry() const;
     void runDry(Listener& listener);
     int32_t lead() const;
+    int32_t soundLead() const;
     int32_t earliness() const;  // by which pictures may show before their time
     int32_t bufferTarget() const { return std::max(bufferTimeMs, 100); }
     bool hasMedia() const { return !video.isEmpty() || !sound.isEmpty(clock_); }

@@ -43,3 +43,8 @@ bool TextFormatRecord::operator==(const TextFormatRecord& other) const {
            legacyFontName == other.legacyFontName && url == other.url && linkWriter == other.linkWriter &&
            imageMarkup == other.imageMarkup && equalsNoCase(target.c_str(), other.target.c_str());
 }
+
+bool TextFormatRecord::isSetLike(const TextFormatRecord& other) const {
+    return size == other.size && (styleFlags | kUnderline) == (other.styleFlags | kUnderline) &&
+           letterSpacing == other.letterSpacing && fontName == other.fontName;
+}

@@ -53,4 +53,5 @@ struct TextFormatRecord {
     int32_t points() const { return size < 0 ? -size / kTwipsPerPixel : size / 10; }
 
     bool operator==(const TextFormatRecord& other) const;
+    bool isSetLike(const TextFormatRecord& other) const;  // by the device: in all but colour, line and link
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -16,7 +17,7 @@ const FontMetrics& ensureMetrics(TextField& field, TextFormatRecord& format);
 // Before text in a device font that would not show its direction by itself, as a single bracket.
 constexpr char16_t kRightwardMark = u'\u200E', kLeftwardMark = u'\u200F';
 
-// Cells of one line and one format, as they are shown: a password's are stars. `mark` comes before them.
+// Cells of one line and one font, as they are shown: a password's are stars. `mark` comes before them.
 class ShownRun {
   public:
     ShownRun(TextField& field, const TextLine& line, int32_t from, int32_t to,  // at least one cell
@@ -27,11 +28,15 @@ class ShownRun {
     // Leaves these of its cells, at least one. They stay in their places among the others.
     void cut(int32_t from, int32_t to);
     TextCells before() const { return whole.first(cells.data() - whole.data()); }
+    bool isOfOneFormat() const {
+        return std::ranges::all_of(cells, [this](auto& cell) { return cell.format == cells[0].format; });
+    }
 
-    TextFormatRecord& format;
+    TextFormatRecord& format;  // of the first cell, before it was cut; the others are in the same font
     TextCells cells;
     TextCells whole;         // before it was cut
     char16_t following = 0;  // in the line
+    std::optional<uint16_t> followingFormat;
 
   private:
     std::vector<TextCell> replaced_;
@@ -39,7 +44,10 @@ class ShownRun {
 
 double measureText(TextField& field, const ShownRun& run);
 
+// Whether a letter's place and shape depend on those around it: the fonts of the device are set so.
+bool isSetByNeighbours(const TextField& field);
+
 bool isTab(const TextField& field, const TextCell& cell);  // in a password it is a character like the others
 // Where the run that begins at `from` ends: behind a tab, or before one or another format; `to` at the
-// latest.
+// latest. Marks have the font of their letter, and letters that may join are parted only by another font.
 int32_t endOfRun(const TextField& field, const TextLine& line, int32_t from, int32_t to);

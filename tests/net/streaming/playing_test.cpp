@@ -4,6 +4,7 @@
 
 #include "media/capture/voice_encoder.h"
 #include "memory/sanitizers.h"
+#include "platform/headless/state.h"
 #include "platform/host/clock.h"
 #include "tests/net/streaming/cinema.h"
 
@@ -44,6 +45,16 @@ TEST(Playing, soundsAacAndMp3) {
         cinema.play(800);
         EXPECT_TRUE(side(cinema.play(100)).empty()) << name;
     }
+}
+
+TEST(Playing, soundsOnWhileALargePhotoAppears) {
+    Cinema cinema("ns.play('film.mp4');");
+    cinema.play(500);
+    for (int ms = 0; ms < 450; ++ms) {
+        host::moveClock(1000);
+        host::pullSound();
+    }
+    EXPECT_NEAR(crossings(side(cinema.play(550))), 1000, 2);
 }
 
 TEST(Playing, voiceKeepsItsPitchAndItsTime) {

@@ -39,7 +39,7 @@ class DevicePainter final : public FieldPainter {
         picture_.drawLine(place_(line.left, line.top), place_(line.right, line.bottom), color);
     }
     LetterSize letterSize() const override { return place_.letterSize(); }
-    void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) override {
+    void drawText(const ShownRun& run, double x, int32_t baseline, std::optional<uint32_t> color) override {
         drawDeviceText(field_, picture_, run, {place_, x, baseline}, color);
     }
     void drawPart(const ShownRun& run, double x, int32_t baseline, uint32_t color,

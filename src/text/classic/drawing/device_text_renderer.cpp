@@ -1,6 +1,7 @@
 #include "text/classic/drawing/device_text_renderer.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "bitmap/data/pixel.h"
@@ -49,6 +50,10 @@ int32_t letterSpacingOf(const TextField& field, const TextFormatRecord& format) 
     return field.movieVersion() > 7 ? scaleToDevice(field, format.letterSpacing) : 0;
 }
 
+double widthOfGaps(int32_t letterSpacing, std::u16string_view text) {
+    return letterSpacing == 0 ? 0 : double(letterSpacing) * countLetters(text);
+}
+
 constexpr int32_t kFirstReadable = 5;  // pixels
 
 // Letters stand on whole pixels, which is too coarse wherever those of the layout are not the surface's. So
@@ -75,8 +80,8 @@ FontMetrics getDeviceFontMetrics(TextField& field, TextFormatRecord& format) {
 }
 
 double measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells) {
-    return layoutWidth(fontOf(field, format), unicodeOf(field, format, cells)) +
-           double(letterSpacingOf(field, format)) * double(cells.size());
+    const std::u16string text = unicodeOf(field, format, cells);
+    return layoutWidth(fontOf(field, format), text) + widthOfGaps(letterSpacingOf(field, format), text);
 }
 
 namespace {
@@ -106,10 +111,10 @@ class TwoWidths {
           spacing_(letterSpacingOf(field, format)) {}
 
     double set(std::u16string_view text) const {
-        return double(set_.measure(text)) / parts_ + double(spacing_) * double(text.size());
+        return double(set_.measure(text)) / parts_ + widthOfGaps(spacing_, text);
     }
     double wanted(std::u16string_view text) const {
-        return layoutWidth(laidOut_, text) + double(spacing_) * double(text.size());
+        return layoutWidth(laidOut_, text) + widthOfGaps(spacing_, text);
     }
     static double stretch(double set, double wanted) { return set > 0 && wanted > 0 ? wanted / set : 1; }
     double stretch(std::u16string_view word) const { return stretch(set(word), wanted(word)); }
@@ -207,18 +212,50 @@ static float shownSize(const DeviceFont& font, const SurfacePlace& place) {
     return float(std::round(size * steps) / steps);
 }
 
+// Those that the cells' glyphs are drawn in. What the font sets as one has one colour: that of a part which
+// differs from the next letter, so that whatever has been marked is seen.
+static std::vector<uint32_t> colorsOf(const TextField& field, const ShownRun& run,
+                                      std::span<const host::PlacedGlyph> glyphs) {
+    std::vector<bool> isSet(run.cells.size());
+    for (const host::PlacedGlyph& glyph : glyphs) isSet[size_t(glyph.at)] = true;
+    std::vector<uint32_t> colors(run.cells.size());
+    uint32_t next = (run.followingFormat ? field.formats[*run.followingFormat] : field.defaultFormat).color;
+    std::optional<uint32_t> marked;
+    for (size_t at = colors.size(); at-- > 0;) {
+        const uint32_t color = field.formats[run.cells[at].format].color;
+        if (color != next) marked = color;
+        if (!isSet[at]) continue;
+        colors[at] = marked.value_or(color);
+        next = color;
+        marked.reset();
+    }
+    return colors;
+}
+
 void drawDeviceText(TextField& field, DevicePicture& picture, const ShownRun& run, const RunStart& start,
-                    uint32_t color, const Rect* part) {
+                    std::optional<uint32_t> color, const Rect* part) {
     if (picture.area().isEmpty()) return;
     const SurfacePlace& place = start.place;
     const DeviceFont font = fontOf(field, run.format);
     const Point baseline = place(start.x, start.baseline);
-    if (place.letterSize() == LetterSize::kAsLaidOut && font.size >= kFirstReadable) {
-        const std::vector<host::PlacedGlyph> glyphs =
-            font.layOut(unicodeOf(field, run.format, run.cells), letterSpacingOf(field, run.format));
-        return picture.drawGlyphs(glyphs, float(font.size), color | kOpaque, baseline, part);
+    const bool asLaidOut = place.letterSize() == LetterSize::kAsLaidOut && font.size >= kFirstReadable;
+    const std::vector<host::PlacedGlyph> glyphs =
+        asLaidOut ? font.layOut(unicodeOf(field, run.format, run.cells), letterSpacingOf(field, run.format))
+                  : letterPlaces(field, run, place);
+    const std::array<double, 6> toSurface{place.scaleX / place.scaleY, 0, 0, 1, place.across(start.x),
+                                          double(baseline.y)};
+    if (!color && run.isOfOneFormat()) color = field.formats[run.cells[0].format].color;
+    const std::vector<uint32_t> colors = color ? std::vector<uint32_t>() : colorsOf(field, run, glyphs);
+    const auto colorOf = [&](const host::PlacedGlyph& glyph) {
+        return (color ? *color : colors[size_t(glyph.at)]) | kOpaque;
+    };
+    for (auto from = glyphs.begin(), to = from; from != glyphs.end(); from = to) {
+        const uint32_t shown = colorOf(*from);
+        to = std::find_if(from, glyphs.end(), [&](const auto& glyph) { return colorOf(glyph) != shown; });
+        if (asLaidOut) {
+            picture.drawGlyphs({from, to}, float(font.size), shown, baseline, part);
+        } else {
+            picture.drawGlyphs({from, to}, shownSize(font, place), shown, toSurface, part);
+        }
     }
-    picture.drawGlyphs(letterPlaces(field, run, place), shownSize(font, place), color | kOpaque,
-                       {place.scaleX / place.scaleY, 0, 0, 1, place.across(start.x), double(baseline.y)},
-                       part);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -34,6 +35,7 @@ struct RunStart {
     double x;
     int32_t baseline;
 };
-// Opaque, with letters as large as `start` shows them. `part`: all of it that is drawn; null: the whole.
+// Opaque, with letters as large as `start` shows them, each in its own colour unless there is one for all.
+// `part`: all of it that is drawn; null: the whole.
 void drawDeviceText(TextField& field, DevicePicture& picture, const ShownRun& run, const RunStart& start,
-                    uint32_t color, const Rect* part = nullptr);
+                    std::optional<uint32_t> color, const Rect* part = nullptr);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "display/display_list.h"
 #include "player/core/input.h"
@@ -107,7 +108,7 @@ class LineDrawing {
                 if (isBeyondView(run.left)) break;
                 drawRun(run, run.begin, run.end);
             }
-            if (hasBullet()) drawBullet(endOfRunFrom(0));
+            if (hasBullet()) drawBullet(endOfRun(field_, line(), 0, endOfRunFrom(0)), runs.back().right);
         } else {
             drawInTextOrder();
         }
@@ -125,10 +126,10 @@ class LineDrawing {
                 runBegin = runEnd;
                 runEnd = endOfRunFrom(runBegin);
             }
-            part.end = selectionEdgeWithin(part.begin, runEnd);
+            part.end = selectionEdgeWithin(part.begin, endOfRun(field_, line(), part.begin, runEnd));
             part.right = getCharX(field_, index_, part.end);
             drawRun(part, runBegin, runEnd);
-            if (part.begin == 0 && hasBullet()) drawBullet(part.end);
+            if (part.begin == 0 && hasBullet()) drawBullet(part.end, part.right);
         }
     }
 
@@ -185,18 +186,31 @@ class LineDrawing {
                      right = seenX(run, part.right - scrolled_, begin + run.cells.size());
         const bool selected = isSelected(part);
         if (selected) drawGround(left, right);
-        const uint32_t color = selected ? colors_.letters : run.format.color;
+        const std::optional<uint32_t> color = selected ? std::optional(colors_.letters) : std::nullopt;
         if (!isTab(field_, line().cells[part.begin])) painter_.drawText(run, x, baseline_, color);
-        drawUnderline(run.format, left, right - (selected ? 1 : 0), color);
+        const double end = right - (selected ? 1 : 0);
+        if (run.isOfOneFormat()) {
+            drawUnderline(formatAt(part.begin), left, end, color);
+        } else {
+            drawUnderlines(lettersOf(field_, index_, part, painter_.letterSize()), left, end, color);
+        }
         if (!selected && isPartlySelected(part)) drawSelectedLetters(run, part);
     }
 
     // With both ends, so that of selected letters stops short of where their ground does.
-    void drawUnderline(const TextFormatRecord& format, double left, double right, uint32_t color) {
+    void drawUnderline(const TextFormatRecord& format, double left, double right,
+                       std::optional<uint32_t> color) {
         if (!(format.styleFlags & TextFormatRecord::kUnderline)) return;
         const int32_t y = baseline_ + (bottom_ - baseline_) / 2;
         right = std::min<double>(right, field_.textRect.xmax);
-        if (left <= right) painter_.drawLine({left, right, y, y}, color);
+        if (left <= right) painter_.drawLine({left, right, y, y}, color.value_or(format.color));
+    }
+    void drawUnderlines(std::span<const SeenPart> letters, double left, double right,
+                        std::optional<uint32_t> color) {
+        for (const SeenPart& letter : letters) {
+            drawUnderline(formatAt(letter.begin), std::max(left, onPage(letter.left - scrolled_)),
+                          std::min(right, onPage(letter.right - scrolled_)), color);
+        }
     }
 
     // In their places among the others.
@@ -211,19 +225,21 @@ class LineDrawing {
                 drawGround(onPage(first->left - scrolled_), onPage(end[-1].right - scrolled_));
             if (!ground) continue;
             painter_.drawPart(run, part.left - scrolled_, baseline_, colors_.letters, *ground);
-            drawUnderline(run.format, ground->left, ground->right - 1, colors_.letters);
+            drawUnderlines({first, end}, ground->left, ground->right - 1, colors_.letters);
         }
     }
 
-    void drawBullet(int32_t firstRunEnd) {
+    void drawBullet(int32_t firstRunEnd, double lineRight) {
         const int version = field_.movieVersion();
         const TextCell bullet{version < 6 ? u'\x95' : u'\u2022', line().cells[0].format,
                               line().cells[0].paragraphFormat};
         const uint32_t color =
             version < 8 ? kBlack : formatAt(firstRunEnd < line().shownCount() ? firstRunEnd : 0).color;
-        const double x = getCharX(field_, index_, 0) - scrolled_;
-        painter_.drawText({formatAt(0), {&bullet, 1}}, x - scaleToDevice(field_, kBulletDistance), baseline_,
-                          color);
+        const ShownRun run(formatAt(0), {&bullet, 1});
+        const int32_t distance = scaleToDevice(field_, kBulletDistance);
+        const double x = hasBulletAtRight(field_, index_) ? lineRight + distance - measureText(field_, run)
+                                                          : getCharX(field_, index_, 0) - distance;
+        painter_.drawText(run, x - scrolled_, baseline_, color);
     }
 
     void drawCaret() {
@@ -262,7 +278,7 @@ class GroundFinder final : public FieldPainter {
     void fillArea(const Area& area, uint32_t) override { grounds.push_back(area); }
     void drawLine(const Area&, uint32_t) override {}
     LetterSize letterSize() const override { return painter_.letterSize(); }
-    void drawText(const ShownRun&, double, int32_t, uint32_t) override {}
+    void drawText(const ShownRun&, double, int32_t, std::optional<uint32_t>) override {}
     bool finish() override { return true; }
 
     std::vector<Area> grounds;

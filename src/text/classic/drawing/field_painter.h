@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "foundation/geometry/rect.h"
 
@@ -27,7 +28,8 @@ class FieldPainter {
     virtual void fillArea(const Area& area, uint32_t color) = 0;
     virtual void drawLine(const Area& line, uint32_t color) = 0;  // one pixel wide; level or upright
     virtual LetterSize letterSize() const = 0;
-    virtual void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) = 0;
+    // Without a colour each letter has its own.
+    virtual void drawText(const ShownRun& run, double x, int32_t baseline, std::optional<uint32_t> color) = 0;
     // What lies in `part`, of a run whose letters have another order than its text. Embedded fonts set none.
     virtual void drawPart(const ShownRun&, double /*x*/, int32_t /*baseline*/, uint32_t /*color*/,
                           const Area& /*part*/) {}

@@ -86,7 +86,8 @@ class OutlinePainter final : public FieldPainter {
 
     LetterSize letterSize() const override { return letterSize_; }
 
-    void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) override {
+    void drawText(const ShownRun& run, double x, int32_t baseline, std::optional<uint32_t> wanted) override {
+        const uint32_t color = wanted.value_or(field_.formats[run.cells[0].format].color);
         GlyphRun glyphs(field_, run.format, run.cells, run.following);
         if (glyphs.fitted && letterSize_ != LetterSize::kAsLaidOut)
             return drawRefitted(run, x, baseline, color);

@@ -278,11 +278,12 @@ LineLayout getLineLayout(const TextField& field, int32_t line) {
     }
     int32_t indent = scaleToDevice(field, paragraph.blockIndent);
     if (field.startsParagraph(line)) indent += scaleToDevice(field, paragraph.indent);
-    if (paragraph.bullet) indent += scaleToDevice(field, kBulletIndent);
     left = scaleToDevice(field, left);
+    right = scaleToDevice(field, right);
+    if (paragraph.bullet)
+        (hasBulletAtRight(field, line) ? right : indent) += scaleToDevice(field, kBulletIndent);
     const int32_t inset = field.movieVersion() >= 8 ? std::max(left + indent, 0) : left + indent;
-    return {paragraph, indent, left, scaleToDevice(field, right),
-            std::min(field.textRect.xmin + inset, field.textRect.xmax)};
+    return {paragraph, indent, left, right, std::min(field.textRect.xmin + inset, field.textRect.xmax)};
 }
 
 double getCharX(TextField& field, int32_t index, int32_t offset, int32_t* lineEnd) {
@@ -324,8 +325,11 @@ static double widthOfLine(TextField& field, int32_t index) {
         // Without what comes of the field's own size: that will follow.
         const LineLayout layout = getLineLayout(field, index);
         const std::vector<TextRun>& runs = runsOf(field, layout, field.line(index));
-        return (runs.empty() ? 0 : runs.back().endX) - overhangOf(field, layout, field.line(index)).width +
-               (withSpace ? layout.startX - field.textRect.xmin : 0);
+        const double width =
+            (runs.empty() ? 0 : runs.back().endX) - overhangOf(field, layout, field.line(index)).width;
+        if (!withSpace) return width;
+        const int32_t forBullet = hasBulletAtRight(field, index) ? scaleToDevice(field, kBulletIndent) : 0;
+        return width + layout.startX - field.textRect.xmin + forBullet;
     }
     int32_t end;
     const double start = getCharX(field, index, 0, &end);

@@ -41,11 +41,6 @@ bool runsLeft(const TextCell& cell) {
     return cell.code >= kFirstLeftward && directionOf(cell.code) == Direction::kLeft;
 }
 
-bool mayBeReordered(const TextField& field) {
-    return !(field.flags & (TextField::kUseOutlines | TextField::kPassword)) &&
-           field.movieVersion() >= kFirstWithUnicode;
-}
-
 // As a device font sets the cells when they stand in text of that direction.
 std::vector<SeenPart> placedLetters(TextField& field, const TextLine& line, int32_t from, int32_t to,
                                     bool leftward, LetterSize size) {
@@ -74,15 +69,21 @@ double widthOfHangingBlanks(TextField& field, int32_t index) {
 }  // namespace
 
 bool beginsAtRight(const TextField& field, int32_t line) {
-    if (!mayBeReordered(field)) return false;
+    if (!isSetByNeighbours(field)) return false;
     while (!field.startsParagraph(line)) --line;
+    int32_t lookedAt = 0;  // long columns of numbers would be read for each of their lines
     do {
         for (const TextCell& cell : field.line(line).cells) {
             const Direction direction = directionOf(cell.code);
-            if (direction != Direction::kNone) return direction == Direction::kLeft;
+            if (direction != Direction::kNone || ++lookedAt == 1000) return direction == Direction::kLeft;
         }
     } while (++line < field.lineCount() && !field.startsParagraph(line));
     return false;
+}
+
+bool hasBulletAtRight(const TextField& field, int32_t line) {
+    const ParagraphFormat& paragraph = field.paragraphFormatOfLine(line);
+    return paragraph.bullet && paragraph.align != ParagraphFormat::kLeft && beginsAtRight(field, line);
 }
 
 bool isSetByWords(const TextField& field, int32_t line) {
@@ -91,7 +92,11 @@ bool isSetByWords(const TextField& field, int32_t line) {
 
 int32_t endOfShownRun(const TextField& field, int32_t index, int32_t from) {
     const TextLine& line = field.line(index);
-    const int32_t to = endOfRun(field, line, from, line.shownCount());
+    const TextFormatRecord& format = field.formats[line.cells[from].format];
+    int32_t to = endOfRun(field, line, from, line.shownCount());
+    while (to < line.shownCount() && !isTab(field, line.cells[to - 1]) && !isTab(field, line.cells[to]) &&
+           format.isSetLike(field.formats[line.cells[to].format]))
+        to = endOfRun(field, line, to, line.shownCount());
     if (!isSetByWords(field, index)) return to;
     while (from < to - 1 && line.cells[from].code != u' ') ++from;
     return from + 1;
@@ -99,17 +104,22 @@ int32_t endOfShownRun(const TextField& field, int32_t index, int32_t from) {
 
 std::vector<SeenPart> reorderedRuns(TextField& field, int32_t index) {
     const TextLine& line = field.line(index);
-    if (line.shownCount() == 0 || !mayBeReordered(field)) return {};
+    if (line.shownCount() == 0 || !isSetByNeighbours(field)) return {};
     const bool leftward = beginsAtRight(field, index), byWords = isSetByWords(field, index);
     if (!leftward && std::ranges::none_of(line.cells, runsLeft)) return {};
     const auto standsAlone = [&](const TextCell& cell) {
         return isTab(field, cell) || (byWords && cell.code == u' ');
     };
+    std::vector<int32_t> runEnds;  // in the text, for each cell
+    while (std::ssize(runEnds) < line.shownCount()) {
+        const int32_t end = endOfRun(field, line, int32_t(runEnds.size()), line.shownCount());
+        runEnds.resize(size_t(end), end);
+    }
     const auto continues = [&](const SeenPart& run, const SeenPart& next) {
         const TextCell &cell = line.cells[run.begin], &nextCell = line.cells[next.begin];
         return run.runsLeft == next.runsLeft &&
                (run.runsLeft ? next.end == run.begin : next.begin == run.end) &&
-               cell.format == nextCell.format && !standsAlone(cell) && !standsAlone(nextCell);
+               runEnds[run.begin] == runEnds[next.begin] && !standsAlone(cell) && !standsAlone(nextCell);
     };
     std::vector<SeenPart> runs;  // the order is the same in every font
     for (const SeenPart& letter :

@@ -27,8 +27,11 @@ struct SeenPart {
 
 // Whether a line is read from its right end, because its paragraph begins with such a letter.
 bool beginsAtRight(const TextField& field, int32_t line);
+// Whether its bullet stands at that end, too. Lists along the left edge keep theirs there, one below the
+// other.
+bool hasBulletAtRight(const TextField& field, int32_t line);
 bool isSetByWords(const TextField& field, int32_t line);  // since it is justified
-// Of what is drawn at once, in a line that is seen as its text stands.
+// Of what is spaced as one, in a line that is seen as its text stands: no colour parts it.
 int32_t endOfShownRun(const TextField& field, int32_t line, int32_t from);
 
 // All runs of a line, from left to right. Empty: it is seen as its text stands.

@@ -13,13 +13,6 @@ constexpr char16_t kFirstMark = 0x300;          // the letters before it all sta
 constexpr char16_t kFirstBeforeLetter = 0xE40;  // and go on with what follows only from here on
 constexpr int32_t kLongest = 32;                // whoever has stacked up more marks may see them parted
 
-// All but the signs above and below a letter, and the vowel am.
-bool isThaiLetter(char16_t code) {
-    if (code < 0xE00 || code > 0xEFF) return false;
-    const int place = code % 0x80;  // Lao lies as Thai does
-    return place != 0x31 && (place < 0x33 || place > 0x3C) && (place < 0x47 || place > 0x4E);
-}
-
 }  // namespace
 
 bool beginsUnit(const TextField& field, TextCells cells, int32_t offset) {
@@ -49,9 +42,9 @@ bool beginsUnit(const TextField& field, int32_t index) {
 }
 
 bool takesCaret(const TextField& field, TextCells cells, int32_t offset) {
-    return beginsUnit(field, cells, offset) || isThaiLetter(cells[offset].code);
+    return beginsUnit(field, cells, offset) || fonts::Unicode::isThaiLetter(cells[offset].code);
 }
 
 bool takesCaret(const TextField& field, int32_t index) {
-    return beginsUnit(field, index) || isThaiLetter(field.cellAt(index)->code);
+    return beginsUnit(field, index) || fonts::Unicode::isThaiLetter(field.cellAt(index)->code);
 }
