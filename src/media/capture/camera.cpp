@@ -52,7 +52,7 @@ void Camera::use(CameraDevice& device) {
 // The user is asked only when there is somebody who would see it.
 void Camera::service() {
     std::erase_if(publications_, [](const Publication& each) { return each.stream.use_count() == 1; });
-    const bool isWanted = (source.isWatched() || !publications_.empty()) && !isMuted(true);
+    const bool isWanted = hasAnybody() && !isMuted(true);
     device_->poll();
     if (std::exchange(seenModeChanges_, device_->modeChanges()) != device_->modeChanges()) stop();
     if (!isWanted) return stop();
@@ -170,9 +170,9 @@ const std::vector<std::string>& CameraList::names() {
     return names_.update(host::cameras);
 }
 
-// The one that the user has chosen. Until he does, the first that is no mere driver for other devices; it
-// stays chosen.
-int CameraList::defaultIndex() {
+// The name that the user has chosen. Until he does, that of the first that is no mere driver for other
+// devices; it stays chosen.
+std::string CameraList::chosen() {
     const std::vector<std::string>& names = this->names();
     std::string chosen = defaultCamera(player_);
     auto isDriver = [](std::string name) {
@@ -183,18 +183,19 @@ int CameraList::defaultIndex() {
         const auto found = std::ranges::find_if_not(names, isDriver);
         if (found != names.end()) setDefaultCamera(player_, chosen = *found);
     }
-    return names_.defaultIndex(chosen);
+    return chosen;
 }
 
 Camera* CameraList::get(const std::optional<std::string>& device, ScriptMachine machine) {
+    const std::vector<std::string>& names = this->names();
     size_t index = 0;
     if (device) {
-        while (index < names().size() && std::to_string(index) != *device) ++index;
-    } else if (!names().empty()) {
-        index = size_t(defaultIndex());
+        while (index < names.size() && std::to_string(index) != *device) ++index;
+    } else {
+        index = size_t(names_.defaultIndex(cameras_, chosen()));
     }
-    if (index >= names().size()) return nullptr;
-    const DevicePlace place = names_.at(int(index));
+    if (index >= names.size()) return nullptr;
+    const host::DevicePlace place = names_.at(int(index));
     const QuietCheck quiet(player_);
     SecurityContext* const caller = player_.rights.asker;
     for (const auto& each : cameras_) {
@@ -222,7 +223,8 @@ void CameraList::privacyChanged() {
 
 void CameraList::defaultDeviceChanged() {
     if (names().empty()) return;
-    CameraDevice& device = CameraRegistry::of(*player_.globals).device(names_.at(defaultIndex()));
+    CameraDevice& device =
+        CameraRegistry::of(*player_.globals).device(names_.at(names_.chosenIndex(chosen())));
     for (size_t i = 0; i < cameras_.size(); ++i) {
         if (cameras_[i]->createdAsDefault) cameras_[i]->use(device);
     }

@@ -22,6 +22,7 @@ class Camera final : public GCRootRegion {
     ~Camera() override;
 
     bool isMuted(bool mayAsk = false) const;
+    bool hasAnybody() const { return source.isWatched() || !publications_.empty(); }  // who shows or sends it
     int32_t activityLevel() const { return activityLevel_; }  // 0 to 100; -1 while it is not in use
     double currentFps() const;                                // of what is shown or sent; one decimal
 
@@ -94,7 +95,7 @@ class CameraList {
                       std::optional<int32_t> snapshotMs);
 
   private:
-    int defaultIndex();
+    std::string chosen();
 
     Player& player_;
     DeviceNames names_;

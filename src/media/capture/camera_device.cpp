@@ -9,7 +9,7 @@
 #include "memory/script_thread.h"
 #include "platform/host/camera.h"
 
-CameraDevice::CameraDevice(const DevicePlace& place) : place(place) {
+CameraDevice::CameraDevice(const host::DevicePlace& place) : place(place) {
     setMode(request_);
 }
 
@@ -60,7 +60,7 @@ void CameraDevice::addUser() {
 
 void CameraDevice::open() {
     openedAt_ = Moment::now();
-    camera_ = host::openCamera(place.in(host::cameras()), mode_.width, mode_.height);
+    camera_ = host::openCamera(place, mode_.width, mode_.height);
 }
 
 void CameraDevice::removeUser() {
@@ -69,7 +69,7 @@ void CameraDevice::removeUser() {
 }
 
 void CameraDevice::close() {
-    if (camera_) host::closeCamera(std::exchange(camera_, nullptr));
+    camera_.reset();
     isCapturing_ = false;
     history_.clear();
     frame_.reset();
@@ -79,14 +79,11 @@ void CameraDevice::close() {
 void CameraDevice::poll() {
     assert(script_thread::isCurrent());
     constexpr int32_t kRetryMs = 1000;
-    if (camera_ && host::isCameraGone(camera_)) host::closeCamera(std::exchange(camera_, nullptr));
-    if (isCapturing_ && !camera_ && millisecondsSince(openedAt_) >= kRetryMs) {
-        openedAt_ = Moment::now();
-        const bool isThere = place.in(host::cameras(false)) >= 0;  // movies play on while it is not
-        if (isThere) open();
-    }
+    if (camera_ && host::isCameraGone(camera_.get())) camera_.reset();
+    if (isCapturing_ && !camera_ && millisecondsSince(openedAt_) >= kRetryMs) open();
     host::Pixels picture;
-    if (!camera_ || !host::readCamera(camera_, &picture) || !history_.isNextDue(framesPerSecond_)) return;
+    if (!camera_ || !host::readCamera(camera_.get(), &picture) || !history_.isNextDue(framesPerSecond_))
+        return;
     history_.add(1, framesPerSecond_);
     frame_ = std::make_shared<CameraFrame>(picture, mode_, size_);
 }

@@ -6,7 +6,7 @@
 
 #include "foundation/clock.h"
 #include "media/capture/camera_frame.h"
-#include "media/capture/device_place.h"
+#include "media/capture/device_names.h"
 
 class PlayerGlobals;
 namespace host {
@@ -28,7 +28,7 @@ class CameraDevice {
     static constexpr int32_t kNoMotionLevel = 100;  // motion is not measured
     static constexpr int32_t kUsualMotionTimeout = 2000;
 
-    explicit CameraDevice(const DevicePlace& place);
+    explicit CameraDevice(const host::DevicePlace& place);
     ~CameraDevice() { close(); }
     CameraDevice(const CameraDevice&) = delete;
 
@@ -52,7 +52,7 @@ class CameraDevice {
     void poll();                                                                // once a frame
     const std::shared_ptr<CameraFrame>& newestFrame() const { return frame_; }  // null: there is none yet
 
-    const DevicePlace place;
+    const host::DevicePlace place;
 
   private:
     void open();
@@ -68,8 +68,8 @@ class CameraDevice {
 
     int users_ = 0;
     bool isCapturing_ = false;
-    host::Camera* camera_ = nullptr;  // null while capturing: it cannot be had now
-    Moment openedAt_;                 // or was tried to
+    std::shared_ptr<host::Camera> camera_;  // null while capturing: it cannot be had now
+    Moment openedAt_;                       // or was tried to
     FrameRateHistory history_;
     std::shared_ptr<CameraFrame> frame_;
 };
@@ -79,10 +79,10 @@ class CameraRegistry {
   public:
     static CameraRegistry& of(PlayerGlobals& globals);  // made on first use; goes with the globals' release
 
-    CameraDevice& device(const DevicePlace& place) {
+    CameraDevice& device(const host::DevicePlace& place) {
         return devices_.try_emplace(place, place).first->second;
     }
 
   private:
-    std::map<DevicePlace, CameraDevice> devices_;
+    std::map<host::DevicePlace, CameraDevice> devices_;
 };

@@ -138,18 +138,13 @@ const std::vector<std::string>& MicrophoneList::names() {
     return names_.update(host::audioInputs);
 }
 
-// The one that the user has chosen; else the first, which is the system's.
-int MicrophoneList::defaultIndex() {
-    return names_.defaultIndex(microphoneSettings(player_).device);
-}
-
 Microphone* MicrophoneList::get(int index, ScriptMachine machine) {
     assert(script_thread::isCurrent());
     const bool isDefault = index == kDefault;
     const std::vector<std::string>& names = this->names();
-    if (isDefault) index = defaultIndex();
+    if (isDefault) index = names_.defaultIndex(microphones_, microphoneSettings(player_).device);
     if (size_t(index) >= names.size()) return nullptr;
-    const DevicePlace place = names_.at(index);
+    const host::DevicePlace place = names_.at(index);
     const QuietCheck quiet(player_);
     SecurityContext* const caller = player_.rights.asker;
     for (const auto& each : microphones_) {
@@ -191,7 +186,8 @@ void MicrophoneList::settingsChanged() {
 
 void MicrophoneList::defaultDeviceChanged() {
     if (names().empty()) return;
-    MicrophoneDevice& device = MicrophoneRegistry::of(*player_.globals).getDevice(names_.at(defaultIndex()));
+    const int chosen = names_.chosenIndex(microphoneSettings(player_).device);
+    MicrophoneDevice& device = MicrophoneRegistry::of(*player_.globals).getDevice(names_.at(chosen));
     for (const auto& each : microphones_) {
         if (each->createdAsDefault) each->use(device);
     }

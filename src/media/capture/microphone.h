@@ -33,6 +33,7 @@ class Microphone final : public LiveAudioSource, private MicrophoneClient {
     void removeStream(const std::shared_ptr<StreamPublisher>& stream);
 
     bool isMuted(bool mayAsk = false) const;
+    bool hasAnybody() const { return !monitors_.isEmpty() || !streams_.empty(); }  // who plays or sends it
     void recheckPrivacy();
     void dispatchActivity();  // when silence has begun or ended
     void dispatchPrivacy();   // whether it is muted
@@ -54,7 +55,6 @@ class Microphone final : public LiveAudioSource, private MicrophoneClient {
 
     bool hasConsumers() override;
     void deliver(const MediaMessage& message) override;
-    bool hasAnybody() const { return !monitors_.isEmpty() || !streams_.empty(); }
 
     Player& player_;
     MicrophoneDevice* device_;
@@ -87,8 +87,6 @@ class MicrophoneList {
     void attachStream(const std::shared_ptr<StreamPublisher>& stream, Microphone* microphone);
 
   private:
-    int defaultIndex();
-
     Player& player_;
     DeviceNames names_;
     std::vector<std::unique_ptr<Microphone>> microphones_;

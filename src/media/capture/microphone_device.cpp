@@ -64,11 +64,10 @@ class MicrophoneDevice::Capture {
     // In the format that is asked for, else in the last one that worked.
     bool open() {
         Settings settings = device_.settings();
-        const int place = device_.place.in(host::audioInputs());
-        input_.emplace(place, settings.format.rate());
+        input_.emplace(device_.place, settings.format.rate());
         if (!input_->isOpen()) {
             settings.format = format_;
-            input_.emplace(place, format_.rate());
+            input_.emplace(device_.place, format_.rate());
             if (!input_->isOpen()) return false;
             const std::lock_guard guard(device_.settingsLock_);
             device_.settings_.format = format_;
@@ -239,7 +238,7 @@ MicrophoneRegistry& MicrophoneRegistry::of(PlayerGlobals& globals) {
     return *globals.microphones;
 }
 
-MicrophoneDevice& MicrophoneRegistry::getDevice(const DevicePlace& place) {
+MicrophoneDevice& MicrophoneRegistry::getDevice(const host::DevicePlace& place) {
     return devices_.try_emplace(place, *this, place).first->second;
 }
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "foundation/platform_thread.h"
-#include "media/capture/device_place.h"
+#include "media/capture/device_names.h"
 #include "media/sound/sound_format.h"
 #include "net/rtmp/media_message.h"
 
@@ -46,7 +46,7 @@ class MicrophoneDevice {
         int32_t silenceTimeout = 2000;
     };
 
-    MicrophoneDevice(MicrophoneRegistry& registry, const DevicePlace& place)
+    MicrophoneDevice(MicrophoneRegistry& registry, const host::DevicePlace& place)
         : place(place), registry_(registry) {}
 
     Settings settings() const;
@@ -66,7 +66,7 @@ class MicrophoneDevice {
     void removeClient(MicrophoneClient& client);
     void updateCaptureThread();  // after a client's hasConsumers() has changed
 
-    const DevicePlace place;
+    const host::DevicePlace place;
 
   private:
     class Capture;
@@ -90,13 +90,13 @@ class MicrophoneRegistry {
 
     explicit MicrophoneRegistry(const SoundMixer& mixer) : mixer_(mixer) {}
 
-    MicrophoneDevice& getDevice(const DevicePlace& place);
-    bool hasDevice(const DevicePlace& place) const { return devices_.contains(place); }
+    MicrophoneDevice& getDevice(const host::DevicePlace& place);
+    bool hasDevice(const host::DevicePlace& place) const { return devices_.contains(place); }
     bool isSoundPlaying() const;  // any thread
 
     std::atomic<int> playingStreams = 0;  // live ones
 
   private:
     const SoundMixer& mixer_;
-    std::map<DevicePlace, MicrophoneDevice> devices_;
+    std::map<host::DevicePlace, MicrophoneDevice> devices_;
 };

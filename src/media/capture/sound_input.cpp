@@ -3,7 +3,8 @@
 #include "foundation/platform_thread.h"
 #include "platform/host/audio.h"
 
-SoundInput::SoundInput(int device, int rate) : input_(host::openAudioInput(device, rate)) {}
+SoundInput::SoundInput(const host::DevicePlace& place, int rate)
+    : input_(host::openAudioInput(place, rate)) {}
 
 SoundInput::~SoundInput() {
     if (input_) host::closeAudioInput(input_);

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <span>
 
+#include "platform/host/device_place.h"
+
 namespace host {
 struct AudioInput;
 }
@@ -10,7 +12,7 @@ struct AudioInput;
 // A device that records, for as long as the object lives: 16-bit mono. For a capture thread.
 class SoundInput {
   public:
-    SoundInput(int device, int rate);
+    SoundInput(const host::DevicePlace& place, int rate);
     ~SoundInput();
     SoundInput(const SoundInput&) = delete;
     SoundInput& operator=(const SoundInput&) = delete;

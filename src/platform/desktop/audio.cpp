@@ -269,14 +269,14 @@ std::vector<Recorder> findRecorders() {
     }
     snd_device_name_free_hint(hints);
     snd_pcm_t* device = nullptr;
-    if (snd_pcm_open(&device, "default", SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK) == 0)
+    if (found.empty() && snd_pcm_open(&device, "default", SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK) == 0)
         snd_pcm_close(device);
     if (device || !found.empty()) found.insert(found.begin(), defaultRecorder());
     return found;
 }
 
 constexpr auto kInputPatience = 500ms;  // a movie may wait
-DeviceSearch<Recorder> recorderSearch(findRecorders, kInputPatience);
+auto& recorderSearch = *new DeviceSearch<Recorder>(findRecorders, kInputPatience);
 
 snd_pcm_t* openRecorder(const std::string& id, int rate) {
     snd_pcm_t* device = nullptr;
@@ -353,19 +353,15 @@ void closeAudioOutput(AudioOutput* output) {
     delete output;
 }
 
-std::vector<std::string> audioInputs(bool waits) {
-    std::vector<std::string> names;
-    for (const Recorder& recorder : recorderSearch.ask(waits).value_or(std::vector{defaultRecorder()}))
-        names.push_back(recorder.name);
-    return names;
+std::vector<std::string> audioInputs(bool afresh) {
+    return recorderSearch.namesOf(recorderSearch.ask(afresh).value_or(std::vector{defaultRecorder()}));
 }
 
-AudioInput* openAudioInput(int index, int rate) {
-    const auto recorders = recorderSearch.ask();
-    if (!recorders || size_t(index) >= recorders->size()) return nullptr;
+AudioInput* openAudioInput(const DevicePlace& place, int rate) {
+    const std::optional<Recorder> recorder = recorderSearch.find(place);
+    if (!recorder) return nullptr;
     const auto recording = std::make_shared<Recording>(rate);
-    std::packaged_task<void()> task(
-        [recording, id = (*recorders)[size_t(index)].id] { record(recording, id); });
+    std::packaged_task<void()> task([recording, id = recorder->id] { record(recording, id); });
     auto* const input = new AudioInput{recording, ServerThread(std::move(task))};
     std::unique_lock guard(recording->lock);
     recording->changed.wait_for(guard, kInputPatience,

@@ -9,12 +9,17 @@
 #include <cassert>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstring>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <span>
+#include <thread>
 
+#include "foundation/platform_thread.h"
 #include "memory/script_thread.h"
 #include "platform/desktop/device_search.h"
 
@@ -22,13 +27,15 @@
 namespace host {
 
 struct Camera {
+    enum class State { kOpening, kOpen, kGone };
+
     ~Camera() {
         for (const std::span<uint8_t>& buffer : buffers) v4l2_munmap(buffer.data(), buffer.size());
         if (file >= 0) v4l2_close(file);  // ends the capture, too
     }
 
+    std::atomic<State> state = State::kOpening;  // meanwhile only the thread that opens it uses the rest
     int file = -1;
-    bool isGone = false;
     int width = 0, height = 0, rowBytes = 0;
     std::vector<std::span<uint8_t>> buffers;
     std::vector<uint32_t> picture;
@@ -39,25 +46,33 @@ namespace {
 constexpr int kMostDevices = 64;  // as the system numbers them
 
 struct Device {
-    std::string path, name;
+    int number;
+    std::string name;
 };
+
+std::string pathOf(int number) {
+    return "/dev/video" + std::to_string(number);
+}
+
+// Nothing: it gives no pictures. One camera may have several files, of which only one does.
+std::optional<std::string> cameraName(int file) {
+    v4l2_capability device{};
+    if (ioctl(file, VIDIOC_QUERYCAP, &device) != 0) return std::nullopt;
+    constexpr uint32_t kNeeded = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
+    const uint32_t can =
+        device.capabilities & V4L2_CAP_DEVICE_CAPS ? device.device_caps : device.capabilities;
+    if ((can & kNeeded) != kNeeded) return std::nullopt;
+    const auto* const name = reinterpret_cast<const char*>(device.card);
+    return std::string(name, strnlen(name, sizeof device.card));
+}
 
 std::vector<Device> findDevices() {
     std::vector<Device> found;
     for (int i = 0; i < kMostDevices; ++i) {
-        const std::string path = "/dev/video" + std::to_string(i);
-        const int file = open(path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+        const int file = open(pathOf(i).c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
         if (file < 0) continue;
-        v4l2_capability device{};
-        const bool answers = ioctl(file, VIDIOC_QUERYCAP, &device) == 0;
+        if (const auto name = cameraName(file)) found.push_back({i, *name});
         close(file);
-        // One camera may have several files, of which only one gives pictures.
-        constexpr uint32_t kNeeded = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
-        const uint32_t can =
-            device.capabilities & V4L2_CAP_DEVICE_CAPS ? device.device_caps : device.capabilities;
-        if (!answers || (can & kNeeded) != kNeeded) continue;
-        const auto* const name = reinterpret_cast<const char*>(device.card);
-        found.push_back({path, std::string(name, strnlen(name, sizeof device.card))});
     }
     return found;
 }
@@ -120,42 +135,53 @@ bool copyPicture(Camera& camera, std::span<const uint8_t> bytes) {
 }
 
 // Cameras that sleep wake one after the other.
-DeviceSearch<Device> deviceSearch(findDevices, std::chrono::seconds(5));
+auto& deviceSearch = *new DeviceSearch<Device>(findDevices, std::chrono::seconds(10));
+
+bool open(Camera& camera, const Device& device, int width, int height) {
+    camera.file = v4l2_open(pathOf(device.number).c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    // Another one may have been plugged in there.
+    const bool isSame = camera.file >= 0 && cameraName(camera.file) == device.name;
+    return isSame && setFormat(camera, width, height) && startCapture(camera);
+}
 
 }  // namespace
 
-std::vector<std::string> cameras(bool waits) {
+std::vector<std::string> cameras(bool afresh) {
     assert(script_thread::isCurrent());
-    std::vector<std::string> names;
-    for (const Device& device : deviceSearch.ask(waits).value_or(std::vector<Device>())) {
-        names.push_back(device.name);
-    }
-    return names;
+    return deviceSearch.namesOf(deviceSearch.ask(afresh).value_or(std::vector<Device>()));
 }
 
-Camera* openCamera(int index, int width, int height) {
+// A driver may take its time, and refuses whoever comes before the last one has closed the camera.
+std::shared_ptr<Camera> openCamera(const DevicePlace& place, int width, int height) {
     assert(script_thread::isCurrent());
-    const auto devices = deviceSearch.ask();
-    if (!devices || size_t(index) >= devices->size()) return nullptr;
-    auto camera = std::make_unique<Camera>();
-    camera->file = v4l2_open((*devices)[size_t(index)].path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
-    const bool isReady = camera->file >= 0 && setFormat(*camera, width, height) && startCapture(*camera);
-    return isReady ? camera.release() : nullptr;
-}
-
-void closeCamera(Camera* camera) {
-    assert(script_thread::isCurrent());
-    delete camera;
+    const auto camera = std::make_shared<Camera>();
+    std::thread thread = tryThread([=, opened = camera]() mutable {
+        const std::optional<Device> device = deviceSearch.find(place);
+        if (!device) {
+            opened->state = Camera::State::kGone;
+            return;
+        }
+        static std::mutex oneByOne[kMostDevices];
+        const std::lock_guard guard(oneByOne[device->number]);
+        const bool isWanted = opened.use_count() > 1;
+        opened->state =
+            isWanted && open(*opened, *device, width, height) ? Camera::State::kOpen : Camera::State::kGone;
+        opened.reset();
+    });
+    if (!thread.joinable()) return nullptr;
+    thread.detach();
+    return camera;
 }
 
 // Of several that wait, the newest.
 bool readCamera(Camera* camera, Pixels* picture) {
     assert(script_thread::isCurrent());
+    if (camera->state != Camera::State::kOpen) return false;
     bool hasPicture = false;
     for (size_t i = 0; i < camera->buffers.size(); ++i) {
         v4l2_buffer buffer = emptyBuffer();
         if (v4l2_ioctl(camera->file, VIDIOC_DQBUF, &buffer) < 0) {
-            camera->isGone = errno == ENODEV;
+            if (errno == ENODEV) camera->state = Camera::State::kGone;
             break;
         }
         const std::span<uint8_t> bytes = camera->buffers[buffer.index];
@@ -169,7 +195,7 @@ bool readCamera(Camera* camera, Pixels* picture) {
 }
 
 bool isCameraGone(const Camera* camera) {
-    return camera->isGone;
+    return camera->state == Camera::State::kGone;
 }
 
 }  // namespace host

@@ -1,53 +1,82 @@
 #pragma once
 
 #include <chrono>
-#include <future>
+#include <condition_variable>
 #include <mutex>
 #include <optional>
+#include <string>
 #include <thread>
-#include <utility>
 #include <vector>
 
 #include "foundation/platform_thread.h"
+#include "platform/host/device_place.h"
 
 namespace host {
 
-// Finds out what devices there are on a thread of its own, as the system may take its time.
+// Finds out what devices there are on a thread of its own, as the system may take its time. It looks on as
+// long as somebody asks now and then. The thread uses it until the program has ended.
 template <class Device>
 class DeviceSearch {
   public:
     DeviceSearch(std::vector<Device> (*find)(), std::chrono::milliseconds patience)
         : find_(find), patience_(patience) {}
 
-    // Nothing: the system hangs. It is not asked again before it has answered. Whoever doesn't wait gets the
-    // answer before, and the next time this one.
-    std::optional<std::vector<Device>> ask(bool waits = true) {
-        using namespace std::chrono_literals;
+    // What it has found last; `afresh`: what there is now. Nothing: the system hangs.
+    std::optional<std::vector<Device>> ask(bool afresh = false) {
         std::unique_lock guard(lock_);
-        if (!lastAnswer_.valid() || lastAnswer_.wait_for(0s) == std::future_status::ready) {
-            if (lastAnswer_.valid()) known_ = lastAnswer_.get();
-            std::packaged_task<std::vector<Device>()> search(find_);
-            lastAnswer_ = search.get_future();
-            asked_ = std::chrono::steady_clock::now();
-            std::thread thread = tryThread(std::move(search));
-            if (!thread.joinable()) return lastAnswer_ = {}, std::nullopt;
-            thread.detach();
+        askedAt_ = Clock::now();
+        if (!isWaitedFor_ && (afresh || !isLooking_)) {
+            isWaitedFor_ = true;
+            waitedSince_ = askedAt_;
+            changed_.notify_all();
         }
-        if (!waits && known_) return known_;
-        const auto answer = lastAnswer_;
-        const auto end = asked_ + patience_;
-        guard.unlock();
-        if (answer.wait_until(end) != std::future_status::ready) return std::nullopt;
-        return answer.get();
+        if (!isLooking_) {
+            std::thread thread = tryThread([this] { look(); });
+            if (!thread.joinable()) return known_;
+            thread.detach();
+            isLooking_ = true;
+        }
+        changed_.wait_until(guard, waitedSince_ + patience_, [&] { return !isWaitedFor_; });
+        return known_;
+    }
+
+    std::optional<Device> find(const DevicePlace& place) {
+        const std::vector<Device> devices = ask().value_or(std::vector<Device>());
+        const int index = place.in(namesOf(devices));
+        return index < 0 ? std::nullopt : std::optional(devices[size_t(index)]);
+    }
+
+    static std::vector<std::string> namesOf(const std::vector<Device>& devices) {
+        std::vector<std::string> names;
+        for (const Device& device : devices) names.push_back(device.name);
+        return names;
     }
 
   private:
+    using Clock = std::chrono::steady_clock;
+
+    void look() {
+        using namespace std::chrono_literals;
+        std::unique_lock guard(lock_);
+        while (Clock::now() < askedAt_ + 10s) {
+            guard.unlock();
+            std::vector<Device> found = find_();
+            guard.lock();
+            known_ = std::move(found);
+            isWaitedFor_ = false;
+            changed_.notify_all();
+            changed_.wait_for(guard, 500ms, [&] { return isWaitedFor_; });
+        }
+        isLooking_ = false;
+    }
+
     std::vector<Device> (*const find_)();
     const std::chrono::milliseconds patience_;
-    std::mutex lock_;
-    std::shared_future<std::vector<Device>> lastAnswer_;
-    std::optional<std::vector<Device>> known_;  // from the answer before
-    std::chrono::steady_clock::time_point asked_;
+    std::mutex lock_;  // for what follows
+    std::condition_variable changed_;
+    std::optional<std::vector<Device>> known_;
+    bool isLooking_ = false, isWaitedFor_ = false;
+    Clock::time_point askedAt_, waitedSince_;
 };
 
 }  // namespace host

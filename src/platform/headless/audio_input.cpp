@@ -45,9 +45,9 @@ std::vector<std::string> audioInputs(bool) {
     return microphones;
 }
 
-AudioInput* openAudioInput(int index, int rate) {
+AudioInput* openAudioInput(const DevicePlace& place, int rate) {
     const std::lock_guard guard(lock);
-    if (size_t(index) >= microphones.size()) return nullptr;
+    if (place.in(microphones) < 0) return nullptr;
     openRate = rate;
     return new AudioInput;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <memory>
 #include <vector>
 
 #include "memory/script_thread.h"
@@ -19,7 +20,7 @@ namespace {
 
 std::vector<std::string> pluggedCameras;
 int cameraSearchMs = 0;
-Camera* opened = nullptr;  // the last one
+std::weak_ptr<Camera> opened;  // the last one
 std::vector<uint32_t> fedPicture, taken;
 int fedWidth = 0;
 
@@ -37,26 +38,23 @@ void feedCamera(const std::vector<uint32_t>& pixels, int width) {
 }
 
 Box cameraSize() {
-    return opened ? Box{.w = opened->width, .h = opened->height} : Box{};
+    const std::shared_ptr<Camera> camera = opened.lock();
+    return camera ? Box{.w = camera->width, .h = camera->height} : Box{};
 }
 
-std::vector<std::string> cameras(bool waits) {
+std::vector<std::string> cameras(bool afresh) {
     assert(script_thread::isCurrent());
-    if (waits) sleepMs(cameraSearchMs);
+    if (afresh) sleepMs(cameraSearchMs);
     return pluggedCameras;
 }
 
-Camera* openCamera(int index, int width, int height) {
+std::shared_ptr<Camera> openCamera(const DevicePlace& place, int width, int height) {
     assert(script_thread::isCurrent());
-    if (size_t(index) >= pluggedCameras.size()) return nullptr;
+    if (place.in(pluggedCameras) < 0) return nullptr;
     fedPicture.clear();
-    return opened = new Camera{pluggedCameras[size_t(index)], width, height};
-}
-
-void closeCamera(Camera* camera) {
-    assert(script_thread::isCurrent());
-    if (opened == camera) opened = nullptr;
-    delete camera;
+    const auto camera = std::make_shared<Camera>(place.name, width, height);
+    opened = camera;
+    return camera;
 }
 
 bool isCameraGone(const Camera* camera) {

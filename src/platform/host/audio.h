@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/host/device_place.h"
+
 // Sound out and in. Any thread; an output or an input is used by one at a time.
 namespace host {
 
@@ -23,12 +25,12 @@ void wakeAudioOutput(AudioOutput* output);  // something plays from now on
 void closeAudioOutput(AudioOutput* output);
 
 // The names of what can record; the desktop's default is the first. A sound server may take its time to tell:
-// whoever doesn't wait gets what it has told before, and the next time what it tells now.
-std::vector<std::string> audioInputs(bool waits = true);
+// only who asks `afresh`, or for the first time in a while, waits for that.
+std::vector<std::string> audioInputs(bool afresh = false);
 
 // 16-bit mono at that rate. Null: it cannot be had.
 struct AudioInput;
-AudioInput* openAudioInput(int index, int rate);
+AudioInput* openAudioInput(const DevicePlace& place, int rate);
 void closeAudioInput(AudioInput* input);
 // The count of samples read: 0 when none came in time, -1 when the device is gone.
 int readAudioInput(AudioInput* input, int16_t* samples, int count, int waitMs);

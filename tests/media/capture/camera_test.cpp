@@ -279,12 +279,32 @@ TEST_F(CameraTest, followsTheUsersChoice) {
     settingsOf(stage).store.put("defaultcamera", "");
 }
 
-// It may be plugged in after the movie first asked.
-TEST_F(CameraTest, isTheUsersChoiceOnceThatIsThere) {
+// Another one helps out while a cable is loose.
+TEST_F(CameraTest, isTheUsersChoiceAgainWhenThatComesBack) {
+    host::setCameras({"Desk", "Door"});
+    Stage stage(movie(R"(
+        function look() {
+            cam = Camera.get();
+            screen.attachVideo(cam);
+            trace(cam.name);
+        }
+)"));
+    for (const std::vector<std::string>& plugged :
+         std::vector<std::vector<std::string>>{{"Desk", "Door"}, {"Door"}, {"Desk", "Door"}}) {
+        host::setCameras(plugged);
+        call(stage, "look");
+    }
+    EXPECT_EQ(stage.trace(), "Desk Door Desk ");
+    settingsOf(stage).store.put("defaultcamera", "");
+}
+
+// Whatever comes beside it, even the one that the user has once chosen.
+TEST_F(CameraTest, isTheMoviesDefaultWhileItIsThereAndInUse) {
     for (const bool isSecondMachine : {false, true}) {
         host::setCameras({"Desk"});
         Stage stage(movie(R"(
             var seen = "";
+            screen.attachVideo(cam);
             function look() {
                 var now = cam.name + "/" + Camera.get().name;
                 if (now != seen) trace(seen = now);
@@ -292,12 +312,13 @@ TEST_F(CameraTest, isTheUsersChoiceOnceThatIsThere) {
             setInterval(look, 100);
 )",
                           isSecondMachine));
-        stage.play(200);
         settingsOf(stage).store.put("defaultcamera", "Door");
-        stage.play(1200);
-        host::setCameras({"Hall", "Desk", "Door"});
-        stage.play(1200);
-        EXPECT_EQ(stage.trace(), "Desk/Desk Desk/Door ") << isSecondMachine;
+        for (const std::vector<std::string>& plugged : std::vector<std::vector<std::string>>{
+                 {"Desk"}, {"Hall", "Desk", "Door"}, {"Hall", "Door"}, {"Hall"}, {}, {"Desk", "Hall"}}) {
+            host::setCameras(plugged);
+            stage.play(200);
+        }
+        EXPECT_EQ(stage.trace(), "Desk/Desk Desk/Door Desk/Hall Desk/Desk ") << isSecondMachine;
         settingsOf(stage).store.put("defaultcamera", "");
     }
 }
@@ -355,7 +376,6 @@ TEST(DevicePlace, isThatOfTheSameDeviceWhateverComesBeforeIt) {
     DeviceNames names;
     auto update = [&](const std::vector<std::string>& now) {
         plugged = now;
-        host::step(1500);
         names.update([](bool) { return plugged; });
     };
     update({"Webcam", "Webcam"});

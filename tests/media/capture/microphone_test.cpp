@@ -215,31 +215,33 @@ TEST_F(MicrophoneTest, AnotherSourceTakesItsPlace) {
     EXPECT_EQ(std::ranges::count(stage.play(50), 2560), 441);
 }
 
-// It may be plugged in after the movie first asked.
-TEST_F(MicrophoneTest, IsTheUsersChoiceOnceThatIsThere) {
-    host::setAudioInputs({"Desk"});
-    Stage stage(kListening + "function look() { trace([m.name, Microphone.get().name]); }");
-    settingsOf(stage).store.put("defaultmicrophone", "Headset");
-    call(stage, "look");
-    host::setAudioInputs({"Desk", "Headset"});
-    stage.play(1200);
-    call(stage, "look");
-    EXPECT_EQ(stage.trace(), "Desk,Desk Desk,Headset ");
+TEST_F(MicrophoneTest, IsTheUsersChoiceUnlessAnotherOneIsInUse) {
+    for (const bool isInUse : {false, true}) {
+        host::setAudioInputs({"Desk"});
+        Stage stage(kListening + (isInUse ? "c.attachAudio(m);" : "") +
+                    "function look() { trace([m.name, Microphone.get().name]); }");
+        settingsOf(stage).store.put("defaultmicrophone", "Headset");
+        for (const std::vector<std::string>& plugged :
+             std::vector<std::vector<std::string>>{{"Desk"}, {"Desk", "Headset"}, {"Hall", "Headset"}}) {
+            host::setAudioInputs(plugged);
+            call(stage, "look");
+        }
+        EXPECT_EQ(stage.trace(),
+                  isInUse ? "Desk,Desk Desk,Desk Desk,Headset " : "Desk,Desk Desk,Headset Desk,Headset ");
+    }
 }
 
 // A sound server may take its time to tell what there is.
-TEST(DeviceNames, WhoeverAsksAgainAndAgainNeverWaits) {
+TEST(DeviceNames, OnlyTheFirstQuestionWaits) {
     static std::string searches;
     DeviceNames names;
-    host::step(5000);
-    for (const int pause : {0, 20, 1000, 1000, 5000}) {
-        host::step(pause);
-        names.update([](bool waits) {
-            searches += waits ? "waits " : "goes on ";
+    for (int i = 0; i < 3; ++i) {
+        names.update([](bool afresh) {
+            searches += afresh ? "waits " : "goes on ";
             return std::vector<std::string>();
         });
     }
-    EXPECT_EQ(searches, "waits goes on goes on waits ");
+    EXPECT_EQ(searches, "waits goes on goes on ");
 }
 
 TEST_F(MicrophoneTest, BothMachinesHearOfIt) {

@@ -18,6 +18,7 @@
 #include <thread>
 #include <utility>
 
+#include "platform/desktop/device_search.h"
 #include "platform/host/audio.h"
 #include "platform/host/clipboard.h"
 #include "platform/host/clock.h"
@@ -32,6 +33,7 @@
 
 // Between the program and ALSA: a device that has lost its server can be recovered, but never works again.
 static std::atomic<bool> lostItsServer = false;
+static std::atomic<snd_pcm_t*> deviceThatLostIt = nullptr;
 static std::atomic<int> framesPlayed = 0;
 
 template <class Function>
@@ -41,18 +43,18 @@ static Function* ofLibrary(const char* name) {
 }
 
 extern "C" snd_pcm_sframes_t snd_pcm_writei(snd_pcm_t* device, const void* frames, snd_pcm_uframes_t count) {
-    if (lostItsServer) return -EPIPE;
+    if (lostItsServer) return deviceThatLostIt = device, -EPIPE;
     framesPlayed += int(count);
     return ofLibrary<decltype(snd_pcm_writei)>("snd_pcm_writei")(device, frames, count);
 }
 
 extern "C" snd_pcm_sframes_t snd_pcm_readi(snd_pcm_t* device, void* frames, snd_pcm_uframes_t count) {
-    return lostItsServer ? -EPIPE
-                         : ofLibrary<decltype(snd_pcm_readi)>("snd_pcm_readi")(device, frames, count);
+    if (lostItsServer) return deviceThatLostIt = device, -EPIPE;
+    return ofLibrary<decltype(snd_pcm_readi)>("snd_pcm_readi")(device, frames, count);
 }
 
 extern "C" int snd_pcm_close(snd_pcm_t* device) {
-    lostItsServer = false;
+    if (device == deviceThatLostIt) lostItsServer = false;
     return ofLibrary<decltype(snd_pcm_close)>("snd_pcm_close")(device);
 }
 
@@ -1029,13 +1031,13 @@ TEST_F(Desktop, AMicrophoneThatHangsHoldsNobodyUp) {
         << "\" format raw }";
     setenv("ALSA_CONFIG_PATH", (folder + "/waits.conf").c_str(), 1);
     const uint64_t start = host::microseconds();
-    EXPECT_EQ(host::audioInputs(), Lines{"Default"});
-    EXPECT_EQ(host::openAudioInput(0, 8000), nullptr);
+    for (int i = 0; i < 100; ++i) EXPECT_EQ(host::audioInputs(), Lines{"Default"});
+    EXPECT_EQ(host::openAudioInput({"Default", 0}, 8000), nullptr);
     EXPECT_LT(host::microseconds() - start, 5'000'000u);
 
     const int speaker = open(pipe.c_str(), O_WRONLY);
     host::AudioInput* input = nullptr;
-    ASSERT_TRUE(runUntil([&] { return input || (input = host::openAudioInput(0, 8000)); }));
+    ASSERT_TRUE(runUntil([&] { return input || (input = host::openAudioInput({"Default", 0}, 8000)); }));
     std::vector<int16_t> spoken(800), heard(800);
     std::iota(spoken.begin(), spoken.end(), int16_t(-400));
     EXPECT_EQ(write(speaker, spoken.data(), 1600), 1600);
@@ -1049,9 +1051,25 @@ TEST_F(Desktop, AMicrophoneThatHangsHoldsNobodyUp) {
     close(speaker);
 
     const uint64_t later = host::microseconds();
-    EXPECT_EQ(host::audioInputs(false), Lines{"Default"});
+    EXPECT_EQ(host::audioInputs(), Lines{"Default"});
     EXPECT_LT(host::microseconds() - later, 450'000u);
     close(open(pipe.c_str(), O_WRONLY));
+}
+
+TEST_F(Desktop, DevicesThatTakeTheirTimeAreFoundInTheEnd) {
+    struct Device {
+        std::string name;
+    };
+    auto find = [] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        return std::vector<Device>{{"Desk"}};
+    };
+    auto& search = *new host::DeviceSearch<Device>(find, std::chrono::milliseconds(100));
+    EXPECT_FALSE(search.ask());
+    EXPECT_TRUE(runUntil([&] { return search.ask().has_value(); }));
+    const uint64_t start = host::microseconds();
+    for (int i = 0; i < 100; ++i) EXPECT_TRUE(search.ask());
+    EXPECT_LT(host::microseconds() - start, 5'000'000u);
 }
 
 TEST_F(Desktop, AfterARestartOfTheSoundServerItsDevicesAreOpenedAnew) {
@@ -1067,7 +1085,7 @@ TEST_F(Desktop, AfterARestartOfTheSoundServerItsDevicesAreOpenedAnew) {
     host::closeAudioOutput(output);
 
     ASSERT_EQ(host::audioInputs(), Lines{"Default"});
-    host::AudioInput* input = host::openAudioInput(0, 8000);
+    host::AudioInput* input = host::openAudioInput({"Default", 0}, 8000);
     ASSERT_TRUE(input);
     lostItsServer = true;
     int16_t samples[80];
@@ -1080,7 +1098,7 @@ TEST_F(Desktop, WithoutFurtherThreadsThereIsNoSound) {
     std::atomic<int> frames = 0;
     const NoMoreThreads none;
     EXPECT_FALSE(host::openAudioOutput(44100, 2, 16, pullSilence, &frames));
-    EXPECT_FALSE(host::openAudioInput(0, 8000));
+    EXPECT_FALSE(host::openAudioInput({"Default", 0}, 8000));
 }
 
 struct Promise : host::ClipboardSource {

@@ -173,7 +173,7 @@ Container::Seeking Mp4Container::seek(int32_t timeMs) {
     const auto first = std::ranges::find_if(samples_, &Mp4Sample::isPicture);
     const bool isLate = first != samples_.end() && first->timeMs <= kLongestDelayMs;
     if (isLate && timeMs > kRoundingMs) timeMs = std::max(timeMs, first->timeMs);
-    next_ = startFor(timeMs + kRoundingMs);
+    next_ = timeMs > samples_.front().timeMs ? startFor(timeMs + kRoundingMs) : 0;
     owesMetaData_ = !next_;
     owesXmp_ |= !next_;
     repeatWhatStillHolds();

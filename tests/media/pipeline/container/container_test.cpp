@@ -360,6 +360,7 @@ TEST(Mp4, seeksToKeyFramesAndRepeatsWhatStillHolds) {
                        .chunks = table("stco", 1, {kData, kData + 1})};
     const Track late{.entries = {kAac}, .more = edits({600, kNoMedia, kSpeed, 0, 0, kSpeed})};
     const Track behindSound{.entries = {kVp6}, .more = edits({14, kNoMedia, kSpeed, 0, 0, kSpeed})};
+    const Track rightBehind{.entries = {kVp6}, .more = edits({1, kNoMedia, kSpeed, 0, 0, kSpeed})};
     const struct {
         std::string tracks;
         int32_t time;
@@ -376,6 +377,7 @@ TEST(Mp4, seeksToKeyFramesAndRepeatsWhatStillHolds) {
         {late.bytes(), 1040, "a1040:AF001210 a1040:AF0162 "},
         {Track{{kMp3}}.bytes() + behindSound.bytes(), 20, "v23:24C061 a40:2F62 "},
         {Track{{kMp3}}.bytes() + behindSound.bytes(), 0, "meta a0:2F61 "},
+        {Track{{kMp3}}.bytes() + rightBehind.bytes(), 0, "meta a0:2F61 "},
     };
     for (const auto& c : cases) {
         Reader reader(mp4File(c.tracks));
