@@ -58,6 +58,7 @@ class Lexer {
           od3_(language == Language::kOd3),
           line_(line),
           lineStart_(source.data()),
+          tab_(source.find("\n\t    ") == source.npos || source.find("\n        ") != source.npos ? 4 : 8),
           byteStrings_(byteStrings),
           expected_(expected) {}
 
@@ -78,9 +79,8 @@ class Lexer {
     }
 
     int indentHere() const {
-        constexpr int kTab = 4;
         const std::string_view before(lineStart_, size_t(rest_.data() - lineStart_));
-        return int(before.size()) + (kTab - 1) * int(std::ranges::count(before, '\t'));
+        return int(before.size()) + (tab_ - 1) * int(std::ranges::count(before, '\t'));
     }
 
     void add(Token::Kind kind, std::string_view text) {
@@ -346,6 +346,7 @@ class Lexer {
     const bool od3_;
     int line_;
     const char* lineStart_;
+    const int tab_;  // columns; an editor with tabs of eight begins no line with eight blanks
     int indent_ = 0;
     bool byteStrings_;
     std::vector<Expectation>* expected_;

@@ -12,7 +12,7 @@ void Parser::body(Node* owner, bool inBraces) {
     if (inBraces) expect("{");
     while (inBraces ? !closes(brace->line, package) : token_->kind != Token::End) {
         if (token_->is("}")) {
-            findLoneBrace('}');
+            findLoneBrace();
             throw Error(token_->line, "this } has no {");
         }
         statements.push_back(statement());

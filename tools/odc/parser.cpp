@@ -1,7 +1,7 @@
 #include "odc/parser.h"
 
 #include <algorithm>
-#include <span>
+#include <utility>
 
 namespace odc {
 namespace {
@@ -25,7 +25,7 @@ NodePtr Parser::parse(std::vector<Token> tokens, Language language) {
 
 // What is missing belongs behind the token before this one, maybe lines above.
 void Parser::unexpected(const std::string& wanted) {
-    if (token_->kind == Token::End) findLoneBrace('{');
+    if (token_->kind == Token::End) findLoneBrace();
     const Token& before = token_ == tokens_.data() ? *token_ : token_[-1];
     throw Error(before.line, "expected " + wanted + " before " +
                                  (token_->kind == Token::String ? "a text" : token_->text));
@@ -65,7 +65,7 @@ void Parser::expect(std::string_view signOrWord) {
 // end.
 bool Parser::closes(int brace, const Token* package) {
     if (token_->kind != Token::End) return accept("}");
-    findLoneBrace('{');
+    findLoneBrace();
     if (const int end = package ? expectedEnd(*package) : 0)
         throw Error(end,
                     "a } is missing here or below: the { in line " + std::to_string(brace) + " has none");
@@ -73,44 +73,53 @@ bool Parser::closes(int brace, const Token* package) {
 }
 
 // A brace without its other is only noticed where the class or script ends. Lines that are indented as usual
-// tell which one it is: by a } that stands elsewhere, else by what follows the block as if it had ended.
-void Parser::findLoneBrace(char brace) const {
+// tell which one it is. Careless ones leave others alone, too, but in pairs.
+void Parser::findLoneBrace() const {
     struct Bracket {
-        int line, indent;
-        bool isIndented = false;  // what it holds
-        bool isLeft = false;      // by a line behind that, which is not
+        const Token* token;
+        int column;  // where its statement began
+        bool isBrace;
     };
     std::vector<Bracket> open;
-    Bracket here{};  // with the indent of the line where the statement began
-    for (const Token& token : std::span<const Token>(tokens_.data(), token_ + 1)) {
-        const bool beginsLine = token.line != here.line;
-        if (beginsLine) {
-            here = {token.line, token.indent};
-            if (!open.empty()) {
-                Bracket& around = open.back();
-                const bool isInside = here.indent > around.indent;
-                around.isLeft |= around.isIndented && !isInside;
-                around.isIndented |= isInside;
+    std::vector<const Token*> alone, unpaired;
+    int line = 0, column = 0, missing = 0;
+    for (const Token& token : tokens_) {
+        const bool beginsLine = std::exchange(line, token.line) != token.line;
+        if (beginsLine) column = token.indent;
+        const bool opens = token.is("{") || token.kind == Token::XmlValue, closes = token.is("}");
+        missing += opens - closes;
+        if (opens || token.is("(") || token.is("[")) {
+            open.push_back({&token, column, opens});
+        } else if (closes || token.is(")") || token.is("]")) {
+            const bool isIndented = closes && beginsLine;
+            for (; !open.empty(); open.pop_back()) {
+                const Bracket& last = open.back();
+                if (last.isBrace == closes && !(isIndented && last.column > column)) break;
+                if (last.isBrace) alone.push_back(last.token);
             }
-        } else if (!open.empty() && open.back().line == token.line) {
-            open.back().isIndented = true;  // or begins behind the bracket
-        }
-        if (token.is("{") || token.is("(") || token.is("[") || token.kind == Token::XmlValue) {
-            open.push_back(here);
-        } else if (!open.empty() && (token.is("}") || token.is(")") || token.is("]"))) {
-            const Bracket other = open.back();
-            if (beginsLine && token.is("}")) {
-                if (brace == '}' && here.indent > other.indent) throw Error(here.line, "this } has no {");
-                if (brace == '{' && here.indent < other.indent &&
-                    std::ranges::count(open, here.indent, &Bracket::indent))
-                    throw Error(other.line, "this { has no }");
+            if (open.empty() || (isIndented && open.back().column < column)) {
+                if (closes) alone.push_back(&token);
+            } else {
+                column = open.back().column;
+                open.pop_back();
             }
-            here.indent = other.indent;
-            open.pop_back();
         }
     }
-    for (; brace == '{' && !open.empty(); open.pop_back())
-        if (open.back().isLeft) throw Error(open.back().line, "this { has no }");
+    for (; !open.empty() && open.back().isBrace; open.pop_back()) {
+        const Token* brace = open.back().token;
+        const Token& next = brace[1];  // in a column with others, any of them may be the open one
+        if (next.line == brace->line || next.indent > open.back().column) alone.push_back(brace);
+    }
+    std::ranges::sort(alone);
+    for (const Token* brace : alone) {
+        if (brace->is("}") && !unpaired.empty() && !unpaired.back()->is("}")) {
+            unpaired.pop_back();
+        } else {
+            unpaired.push_back(brace);
+        }
+    }
+    if (missing != 0 && unpaired.size() == 1)
+        throw Error(unpaired[0]->line, unpaired[0]->is("}") ? "this } has no {" : "this { has no }");
 }
 
 // Behind its first definitions that are public, if they begin in its own column: then each } there may be its
@@ -126,7 +135,7 @@ int Parser::expectedEnd(const Token& package) const {
 }
 
 void Parser::misplaced(const std::string& what, const char* where, int line) const {
-    findLoneBrace('{');
+    findLoneBrace();
     throw Error(token_->line, what + " cannot stand in the " + where + " of line " + std::to_string(line) +
                                   ": is a } missing above?");
 }

@@ -47,7 +47,7 @@ class Parser {
     static bool isConstant(const Token& token);
     std::string name();
     bool closes(int brace, const Token* package = nullptr);
-    void findLoneBrace(char brace) const;
+    void findLoneBrace() const;
     int expectedEnd(const Token& package) const;
     [[noreturn]] void misplaced(const std::string& what, const char* where, int line) const;
     NodePtr leaf(Kind kind);

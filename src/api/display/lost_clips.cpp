@@ -205,16 +205,15 @@ struct Lasting {
 // What an unloaded movie has made goes with it, unless a page shows that elsewhere or uses its classes.
 void dropUnloaded(PlayerVmCore& core, std::vector<Lasting>& all) {
     LostClips& clips = core.service<LostClips>();
-    const auto ofUnloaded = std::ranges::partition(all, [&](const Lasting& each) {
+    const auto ofUnloaded = std::partition(all.begin(), all.end(), [&](const Lasting& each) {
         return std::ranges::find(clips.unloaded, each.movie) == clips.unloaded.end();
     });
-    if (ofUnloaded.empty()) return;
+    if (ofUnloaded == all.end()) return;
     GCSurvey found(*core.gc);
     reachWhatIsKnown(core, clips, found);
-    for (const Lasting& each : std::span(all.begin(), ofUnloaded.begin())) found.reach(each.block);
-    const auto gone =
-        std::ranges::remove_if(ofUnloaded, [&](const Lasting& each) { return !found.isReached(each.movie); });
-    all.erase(gone.begin(), gone.end());
+    for (const Lasting& each : std::span(all.begin(), ofUnloaded)) found.reach(each.block);
+    const auto isGone = [&](const Lasting& each) { return !found.isReached(each.movie); };
+    all.erase(std::remove_if(ofUnloaded, all.end(), isGone), all.end());
 }
 
 bool wasFoundOver(const LostClips& clips, const EventDispatcherObject& listener) {
