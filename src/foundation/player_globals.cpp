@@ -118,6 +118,10 @@ bool hasHost(const Configuration::Texts& hosts, const char* host) {
 
 }  // namespace
 
+PlatformPath administratorFile(FileSystem& files) {
+    return inFolder(administratorFolder(files), kAdministratorFile);
+}
+
 PlatformPath userTrustFolder(FileSystem& files) {
     return inFolder(folderOfUser(files), kTrustFolder);
 }
@@ -136,7 +140,7 @@ void PlayerGlobals::init(FileSystem& files) {
     fileSystem_ = &files;
     config = Configuration();
     config.read(textOfFile(files, inFolder(folderOfUser(files), kUserFile)), false);
-    config.read(textOfFile(files, inFolder(administratorFolder(files), kAdministratorFile)), true);
+    config.read(textOfFile(files, administratorFile(files)), true);
     settingsSiteUrl = settingsSite(config.settingsSubdomain);
     processors = getCpuCount();
     if (!optionFlags_.isSet) {

@@ -104,6 +104,8 @@ class PlayerGlobals {
 // Says on stderr how much collected memory is still in use: none, once all players have gone.
 void writeLeakReport();
 
+PlatformPath administratorFile(FileSystem& files);  // his settings for all users
+
 // Text files of any name in these folders list the movies, and the folders of movies, that are trusted: one
 // absolute path a line. PlayerGlobals reads them once.
 PlatformPath userTrustFolder(FileSystem& files);

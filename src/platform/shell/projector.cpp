@@ -67,7 +67,10 @@ std::string writeProjector(const std::string& path, std::span<const uint8_t> mov
     const fs::path unfinished = host::createSuccessor(fs::absolute(path, error));
     if (unfinished.empty()) return std::strerror(errno);
     const fs::path folder = unfinished.parent_path();
+    const fs::perms mode = fs::status(unfinished, error).permissions();
     error = copyFileSystemObject(kProgram, folder, OnClash::kReplace, unfinished.filename());
+    // The copy is closed before the movie comes into it. Whoever may read it may run it.
+    if (!error) fs::permissions(unfinished, mode | fs::perms((unsigned(mode) & 0444) >> 2), error);
 
     const std::optional<ProjectorMovie> own = findOwnMovie();
     if (own && !error) fs::resize_file(unfinished, own->start, error);
@@ -81,9 +84,6 @@ std::string writeProjector(const std::string& path, std::span<const uint8_t> mov
         file.close();
         if (!file) error = std::make_error_code(std::errc::no_space_on_device);
     }
-    constexpr fs::perms kRunnable = fs::perms::owner_all | fs::perms::group_read | fs::perms::group_exec |
-                                    fs::perms::others_read | fs::perms::others_exec;
-    if (!error) fs::permissions(unfinished, kRunnable, error);
     if (!error) fs::rename(unfinished, path, error);
     if (!error) return "";
     const std::string reason = error.message();

@@ -84,14 +84,11 @@ void removeOld(const fs::directory_entry& unfinished) {
     if (unfinished.last_write_time(error) < old && !error) fs::remove(unfinished.path(), error);
 }
 
-bool makeFolders(const std::string& path) {
-    for (size_t end = path.find('/', 1);; end = path.find('/', end + 1)) {
-        struct stat info;
-        const std::string folder = path.substr(0, end);
-        if (mkdir(folder.c_str(), 0700) != 0 && (stat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode)))
-            return false;
-        if (end == path.npos) return true;
-    }
+// Most are there, and a disk may be far away: the last one comes first.
+bool makeFolders(const fs::path& path) {
+    std::error_code error;
+    if (path.empty() || fs::is_directory(path, error)) return true;
+    return makeFolders(path.parent_path()) && (mkdir(path.c_str(), 0700) == 0 || errno == EEXIST);
 }
 
 // --- Roots

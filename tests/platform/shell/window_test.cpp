@@ -2,6 +2,7 @@
 #include <dlfcn.h>
 #include <epoxy/egl.h>
 #include <signal.h>
+#include <sys/fsuid.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 
@@ -444,6 +445,38 @@ TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
     EXPECT_NE(writeProjector("x.app", {}, ""), "");
     std::filesystem::current_path(start);
     EXPECT_FALSE(host::window(0));
+}
+
+TEST_F(WindowTest, NothingPlaysWhereNobodyKnowsWhatIsForbidden) {
+    const std::string movie = makeMovie("free.zmv", "#movie 8 50x50 20\nstop();");
+    const std::string folder = host::folder(host::Folder::kAdministrator), file = folder + "/bvs.cfg";
+    std::filesystem::create_directory(folder);
+    std::ofstream(file) << "FullScreenDisable = yes";
+    EXPECT_TRUE(Application().open(movie.c_str()));
+
+    std::filesystem::permissions(folder, std::filesystem::perms::none);
+    const int user = setfsuid(1);  // root may read all
+    Application application;
+    setfsuid(uid_t(user));
+    std::filesystem::permissions(folder, std::filesystem::perms::owner_all);
+    std::string problem;
+    EXPECT_FALSE(application.open(movie.c_str(), &problem));
+    EXPECT_EQ(problem, "The administrator's settings in " + file + " cannot be read: Permission denied.");
+    std::filesystem::remove_all(folder);
+}
+
+TEST_F(WindowTest, ProjectorsAreClosedToWhomFilesAre) {
+    const std::string path = host::folder(host::Folder::kTemporary) + "/mine.app";
+    const struct {
+        mode_t mask;
+        int mode;
+    } cases[] = {{022, 0755}, {077, 0700}, {022, 0700}};  // the last one takes the place of a closed one
+    for (const auto& [mask, mode] : cases) {
+        const mode_t before = umask(mask);
+        EXPECT_EQ(writeProjector(path, {}, ""), "");
+        umask(before);
+        EXPECT_EQ(int(std::filesystem::status(path).permissions()), mode);
+    }
 }
 
 TEST_F(WindowTest, TheUserReadsWhichMovieIsMissing) {
