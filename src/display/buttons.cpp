@@ -93,17 +93,17 @@ bool DisplayList::trackButton(DisplayObject* target, bool mouseDown, bool keyboa
     // By the button's own movie, whichever code moves the focus: what the keys have entered they must also
     // leave.
     if (keyboard && (target ? sharesMouseWithKeys(*target) : keysHaveMouseButton)) {
-        if (objectOf(keyButton)) trackButton(nullptr, false, true);  // that of a newer movie
+        if (objectOf(keyButton)) trackFocus(nullptr, false);  // that of a newer movie
         // What the mouse holds down is the mouse's until it lets go, also when it takes the focus.
         const bool isHeld = mouseButton.state == kButtonDown || mouseButton.state == kButtonDownOutside;
         if (!keysHaveMouseButton && isHeld && objectOf(mouseButton)) return false;
         // The keys move the mouse's button; one that they press they must have come to.
-        if (mouseDown && !keysHaveMouseButton) trackButton(target, false, true);
+        if (mouseDown && !keysHaveMouseButton) trackFocus(target, false);
         keyboard = false;
         keysHaveMouseButton = true;
     } else {
         if (keyboard && keysHaveMouseButton)  // that of an older movie: the mouse has it back
-            trackButton(player->input.mouseTarget.get(), player->devices.mouseIsDown, false);
+            trackMouse(player->input.mouseTarget.get(), player->devices.mouseIsDown);
         keysHaveMouseButton = false;
     }
     TrackedButton& tracked = keyboard ? keyButton : mouseButton;

@@ -126,9 +126,10 @@ class DisplayList : public GCRootRegion {
     void leaveAfterSeek(DisplayObject& clip, DisplayObject* first);  // tells them, and begins what is new
 
     // --- buttons.cpp
-    // The mouse, or the focus, is on that object now, or on none; the mouse button is down or not. True: a
-    // button, or a clip that acts as one, has changed its state.
-    bool trackButton(DisplayObject* target, bool mouseDown, bool keyboard);
+    // The mouse, or the focus, is on that object now, or on none; the mouse button, or a key that presses, is
+    // down or not. True: a button, or a clip that acts as one, has changed its state.
+    bool trackMouse(DisplayObject* target, bool isDown) { return trackButton(target, isDown, false); }
+    bool trackFocus(DisplayObject* target, bool isDown) { return trackButton(target, isDown, true); }
     // The object with the focus has left the stage: its button is up when it comes back.
     void dropKeyButton();
     void showButtonState(DisplayObject* button, int state, bool force = false);  // a ButtonState
@@ -198,6 +199,7 @@ class DisplayList : public GCRootRegion {
     void buildContent(DisplayObject& object, const PlacementRecord& record);
     void buildClip(DisplayObject& object, const PlacementRecord& record);
     int takeOverTracking(DisplayObject& button);
+    bool trackButton(DisplayObject* target, bool mouseDown, bool keyboard);
     bool followTarget(TrackedButton& tracked, DisplayObject* target, bool mouseDown, bool keyboard);
     void buttonTransition(DisplayObject* object, int transition, bool keyboard);
     void changeButtonRecords(DisplayObject& button, const ButtonCharacter& definition, uint8_t oldUses,

@@ -16,7 +16,7 @@ static int depthOf(const MovieThread* movie) {
 }
 
 int SecurityManager::depthOf(const SecurityContext& ofSite) const {
-    int least = INT_MAX;  // it has none, any more
+    int least = INT_MAX;  // stays where the site has no movie any more
     for (const MovieThread* movie : player.loadedMovies) {
         const SecurityContext* const context = movie->securityContext;
         if (context && !context->dataOnly && context->exactRecord == ofSite.exactRecord)
@@ -30,7 +30,7 @@ bool SecurityManager::liesNoHigher(const SecurityContext& owner, const SecurityC
                                  : depthOf(caller) <= depthOf(owner);
 }
 
-// A movie counts for as long as anything of it is left.
+// A movie of the site that the caller may use. It counts for as long as anything of it is left.
 SecurityContext* SecurityManager::openMovieOf(const DomainRecord& site, SecurityContext& caller) const {
     const QuietCheck quiet(player);
     const auto found = std::ranges::find_if(contexts_, [&](SecurityContext* context) {
@@ -41,11 +41,12 @@ SecurityContext* SecurityManager::openMovieOf(const DomainRecord& site, Security
 }
 
 SecurityContext* SecurityManager::contextForWork(SecurityContext& owner, SecurityContext& caller) {
-    // A site's older movies share their classes with its neighbours, its newer ones are its own.
+    // The caller asks for that site already: for its older movies, which share their classes with its
+    // neighbours, or for its newer ones.
     if (caller.asks(*owner.domainRecord()) || caller.asks(*owner.exactRecord)) return &caller;
     if (caller.isTrusted()) return &owner;  // the player lends its rights to nobody
     if (latestWork_.owner == &owner && latestWork_.caller == &caller) return latestWork_.context;
-    if (!owner.domainRecord()->hasSentCode && !owner.isTrusted()) return &caller;  // only images
+    if (!owner.domainRecord()->hasSentCode && !owner.isTrusted()) return &caller;  // a site of images only
 
     // A movie that is open to its callers asks alone: what it reads is theirs anyway. One that the user
     // trusts may read whatever its caller may, and does so in his name.

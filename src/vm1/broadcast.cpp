@@ -8,12 +8,9 @@
 bool Ork1Machine::broadcastMessage(Ork1Object* broadcaster, Ork1Atom message, const Ork1Atom* arguments,
                                    uint32_t count) {
     for (uint32_t i = count; i > 0; --i) operandStack.push(arguments[i - 1]);
-    Call call;
-    call.thisObject = broadcaster;
-    call.name = names.broadcastMessage;
-    call.argumentCount = count;
-    call.quiet = true;
-    const Ork1Atom result = callAndPop(call, &message, 1);
+    const Ork1Atom result = callAndPop(
+        {.thisObject = broadcaster, .name = names.broadcastMessage, .argumentCount = count, .quiet = true},
+        &message, 1);
     return result.type() == Ork1Atom::kBoolean && result.isTrue();
 }
 

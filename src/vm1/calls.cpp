@@ -32,13 +32,6 @@ void destroy(Ork1Machine* machine) {
     delete machine;
 }
 
-void runActions(Player& player, bool nested) {
-    assert(!player.gc->sweeping() && "finalizers run no script");
-    assert(script_thread::isCurrent());
-    if (!nested) tellOfBrokenLoads(player);
-    player.ork1->runActions(nested);
-}
-
 void runQueuedCalls(Player& player) {
     assert(script_thread::isCurrent());
     player.ork1->runQueuedCalls();

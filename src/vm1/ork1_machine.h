@@ -37,11 +37,6 @@ class Ork1Machine final : public GCRootRegion {
     explicit Ork1Machine(Player& player);
     ~Ork1Machine() override;
 
-    // --- action_loop.cpp
-    // Runs what waits in the display list's queues. `nested`: from native code inside a run, to the end of
-    // the context that was pushed for it.
-    void runActions(bool nested);
-
     // --- values.cpp: makers of values
     Ork1Atom number(double value);
     Ork1Atom integer(int64_t value);
@@ -158,7 +153,7 @@ class Ork1Machine final : public GCRootRegion {
     struct Call {
         Ork1Object* thisObject = nullptr;  // or, without a name, the function itself
         TimelineThread* clip = nullptr;    // in whose scope the name is looked up
-        Ork1Atom name;                     // by which it is asked for; undefined: none
+        Ork1Atom name = {};                // by which it is asked for; undefined: none
         uint32_t argumentCount = 0;
         bool construct = false;
         Ork1Object* function = nullptr;             // when the caller has found it already
@@ -354,7 +349,7 @@ class Ork1Machine final : public GCRootRegion {
     bool prepareConstruct(const Call& call, Callee* callee);
     bool enterFunction(const Call& call, const Callee& callee, uint32_t argumentCount);
     void callNative(const Call& call, const Callee& callee, uint32_t argumentCount);
-    Ork1Atom callAndPop(Call& call, const Ork1Atom* arguments, uint32_t count);
+    Ork1Atom callAndPop(Call&& call, const Ork1Atom* arguments = nullptr, uint32_t count = 0);
     void preloadRegisters(Ork1ActionContext& context, const Ork1Function& function, Ork1Atom thisValue,
                           Ork1Atom super, TimelineThread* clip);
     Ork1Atom makeSuper(const Callee& callee, const Ork1ActionContext& context);

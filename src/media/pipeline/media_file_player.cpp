@@ -127,7 +127,7 @@ void MediaFilePlayer::seek(int32_t timeMs) {
     wake_.notify_one();
 }
 
-void MediaFilePlayer::pollStatus(Stream& stream) {
+void MediaFilePlayer::deliverTo(Stream& stream) {
     assert(script_thread::isCurrent());
     static constexpr const char* kCodes[kStatusCount] = {"NetStream.Play.Start",
                                                          "NetStream.Play.StreamNotFound",

@@ -44,8 +44,8 @@ class MediaFilePlayer : public std::enable_shared_from_this<MediaFilePlayer> {
     uint64_t bytesLoaded() const;
     uint64_t bytesTotal() const;  // 0: unknown
 
-    void seek(int32_t timeMs);        // what has been read ahead is dropped
-    void pollStatus(Stream& stream);  // gives it the messages that it wants, and what has happened
+    void seek(int32_t timeMs);       // what has been read ahead is dropped
+    void deliverTo(Stream& stream);  // the messages that it wants, and what has happened
 
     bool hasFinished() const { return hasFinished_; }  // the stream has heard of the end, or of a failure
     bool isReading() const;                            // the thread has something to do

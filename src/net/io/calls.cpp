@@ -13,11 +13,11 @@ void load_calls::start(Player& player, std::unique_ptr<UrlRequest> request) {
     UrlLoad::start(player, std::move(request));
 }
 
-void network_calls::serviceSockets(Player& player) {
+void network_calls::reportSocketTimeouts(Player& player) {
     if (!player.network) return;
     std::erase_if(player.network->sockets, [](const auto& socket) { return !*socket; });
     for (const auto& socket : std::vector(player.network->sockets)) {
-        if (*socket) (*socket)->service();
+        if (*socket) (*socket)->reportTimeout();
     }
 }
 

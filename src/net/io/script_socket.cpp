@@ -142,7 +142,7 @@ void ScriptSocket::fail() {
     onFailed(false);
 }
 
-void ScriptSocket::service() {
+void ScriptSocket::reportTimeout() {
     if (state_ == kConnected || timeLeft() >= 0) return;
     const bool refused = state_ == kAsking;
     const auto hold = hold_;

@@ -40,7 +40,7 @@ class ScriptSocket : public EndsWithMovie {
 
     bool isOpen() const { return handle_ != nullptr; }  // or on the way
     bool isConnected() const { return state_ == kConnected; }
-    void service();  // once a frame
+    void reportTimeout();  // if there is one; asked once a frame
 
   protected:
     ~ScriptSocket() { close(); }  // an object that is gone hears nothing

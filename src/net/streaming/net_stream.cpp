@@ -227,7 +227,7 @@ void NetStream::sendStatus(const char* code, std::string details) {
 }
 
 void NetStream::fillBuffer() {
-    if (file_) file_->pollStatus(*this);
+    if (file_) file_->deliverTo(*this);
 }
 
 bool NetStream::isAttached() const {

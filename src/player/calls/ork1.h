@@ -13,8 +13,8 @@ class Player;
 class TimelineThread;
 class UrlRequest;
 
-// What the stage asks of the first script machine. vm1/calls.cpp answers, and movie_clip_loader.cpp for what
-// its listeners hear. Scripts may run in most of these.
+// What the stage asks of the first script machine. vm1/calls.cpp answers, action_loop.cpp for its runs, and
+// movie_clip_loader.cpp for what its listeners hear. Scripts may run in most of these.
 namespace ork1_calls {
 
 // --- The player. It has the machine from its constructor until only finalizers are left.

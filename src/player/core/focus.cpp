@@ -48,10 +48,9 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool maySh
     if (old && old->isTextField()) text_calls::focus(*old, false, reason);
     if (object && object->isTextField()) text_calls::focus(*object, true, reason);
     if (input.focus.rectShown || displayList.keyButton.object) {
-        displayList.trackButton(input.focus.rectShown ? object : nullptr, false, true);
+        displayList.trackFocus(input.focus.rectShown ? object : nullptr, false);
     } else if (displayList.keysHaveMouseButton) {
-        displayList.trackButton(input.mouseTarget.get(), devices.mouseIsDown,
-                                false);  // the mouse has it back
+        displayList.trackMouse(input.mouseTarget.get(), devices.mouseIsDown);  // the mouse has it back
     }
     ork1_calls::focusChanged(*this, old, object);
     event_calls::focusChanged(*this, old, object);

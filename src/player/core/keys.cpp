@@ -43,7 +43,7 @@ static bool pressButton(Player& player, DisplayObject& object) {
     const bool isButton =
         (object.character && object.character->kind == kButtonKind) || object.hasButtonHandlers();
     const bool reacts = isButton && !object.isOrk2Content() && object.boolMember("enabled", true);
-    return player.displayList.trackButton(&object, true, true) && reacts;
+    return player.displayList.trackFocus(&object, true) && reacts;
 }
 
 void Player::keyDown(const KeyEvent& event) {
@@ -97,7 +97,7 @@ void Player::keyUp(const KeyEvent& event) {
     devices.lastKeyEvent = event;
     sendClipEvent(kKeyUpEvent);
     broadcast("Key", "onKeyUp");
-    if (input.focus.rectShown) displayList.trackButton(input.focus.object, false, true);
+    if (input.focus.rectShown) displayList.trackFocus(input.focus.object, false);
     event_calls::key(*this, event, false);
     finishEvent();
 }

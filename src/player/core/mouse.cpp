@@ -101,7 +101,7 @@ void Player::mouseMove(int32_t x, int32_t y) {
     sendClipEvent(kMouseMoveEvent);
     if (!isPanelOpen(*this))
         broadcast("Mouse", "onMouseMove");  // may remove the object: it is looked up again
-    displayList.trackButton(input.mouseTarget.get(), devices.mouseIsDown, false);
+    displayList.trackMouse(input.mouseTarget.get(), devices.mouseIsDown);
     sendTextMouse(text_calls::Mouse::kMove);
     if (!isPanelOpen(*this)) event_calls::mouse(*this, event_calls::Mouse::kMove);
     finishEvent();
@@ -118,9 +118,8 @@ void Player::mouseDown(int32_t x, int32_t y) {
     if (!isPanelOpen(*this)) broadcast("Mouse", "onMouseDown");
     // What lies below the mouse may have come there since its last move, and the keys may have left its
     // button elsewhere. What they hold down stays theirs.
-    if (displayList.mouseButton.state != kButtonDown)
-        displayList.trackButton(input.mouseTarget.get(), false, false);
-    displayList.trackButton(input.mouseTarget.get(), true, false);
+    if (displayList.mouseButton.state != kButtonDown) displayList.trackMouse(input.mouseTarget.get(), false);
+    displayList.trackMouse(input.mouseTarget.get(), true);
     // Text fields get the focus in this way, and the tab stops of the second machine; everything else takes
     // it away.
     DisplayObject* target = input.mouseTarget.get();
@@ -134,7 +133,7 @@ void Player::mouseDown(int32_t x, int32_t y) {
 
 // While it is pressed. What the keys alone have come to is not.
 static bool dragMouseTo(DisplayList& list, DisplayObject* target) {
-    return list.mouseButton.state != kButtonOver && list.trackButton(target, true, false);
+    return list.mouseButton.state != kButtonOver && list.trackMouse(target, true);
 }
 
 void Player::mouseUp(int32_t x, int32_t y) {
@@ -152,7 +151,7 @@ void Player::mouseUp(int32_t x, int32_t y) {
         runQueuedScripts();
         dragMouseTo(displayList, findMouseTarget());
     }
-    displayList.trackButton(input.mouseTarget.get(), false, false);
+    displayList.trackMouse(input.mouseTarget.get(), false);
     sendTextMouse(text_calls::Mouse::kRelease);
     event_calls::mouse(*this, event_calls::Mouse::kUp);
     finishEvent();
@@ -173,7 +172,7 @@ void Player::mouseLeave() {
     if (!devices.mouseInside || !acceptsInput()) return;
     devices.mouseInside = false;
     findMouseTarget();
-    displayList.trackButton(nullptr, devices.mouseIsDown, false);
+    displayList.trackMouse(nullptr, devices.mouseIsDown);
     event_calls::mouse(*this, event_calls::Mouse::kLeave);
     finishEvent();
 }
@@ -196,7 +195,7 @@ void Player::mouseTargetChanged() {
         *this, HitTest::findTargetAtRest(displayList, devices.mousePixels, input.mouseTarget.get()));
     // A mouse that stands still leaves the focused button alone.
     const bool keysLead = input.focus.rectShown && displayList.keysHaveMouseButton;
-    if (!keysLead && displayList.trackButton(target, devices.mouseIsDown, false)) runActions(false);
+    if (!keysLead && displayList.trackMouse(target, devices.mouseIsDown)) runActions(false);
     if (!isPanelOpen(*this)) event_calls::mouse(*this, event_calls::Mouse::kRest);
     setCursor(updateCursor());
 }

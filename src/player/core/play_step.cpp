@@ -221,7 +221,7 @@ static constexpr bool (*kPlayStepLines[])(Player& player) = {
     PlayStep::always<print_jobs::endIdle>,  // before scripts may ask for the next
     PlayStep::purgeStreams,
     PlayStep::policyFiles,
-    PlayStep::always<network_calls::serviceSockets>,
+    PlayStep::always<network_calls::reportSocketTimeouts>,
     PlayStep::always<streaming_calls::service>,
     PlayStep::always<network_calls::serviceFiles>,
     PlayStep::always<local_connection_calls::service>,

@@ -153,8 +153,7 @@ class Player : public GCRootRegion, public RasterClient {
     void redrawDirtyRects();
 
     // --- script_control.cpp: the first script machine's limits and queues
-    void runActions(bool nested);  // runs what waits in its queues; a debugger may put it off
-    void runActionsNow(bool nested);
+    void runActions(bool nested);      // runs what waits in its queues; a debugger may put it off
     bool pushPendingActionContexts();  // contexts for waiting set-up code go on top; true when there was some
     void setScriptDepth(int32_t depth);
     void abortOnRecursionLimit();

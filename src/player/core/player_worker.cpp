@@ -14,7 +14,7 @@ bool PlayerWorker::isRunning() const {
 void PlayerWorker::postRun(bool nested) {
     const bool outer = running_;
     running_ = true;
-    player_->runActionsNow(nested);
+    ork1_calls::runActions(*player_, nested);
     if (!waiting_) debug_calls::resetStepping(*player_);
     ork1_calls::runQueuedCalls(*player_);
     running_ = outer;

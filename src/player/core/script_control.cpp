@@ -7,7 +7,6 @@
 #include "foundation/player_globals.h"
 #include "memory/gc_observer.h"
 #include "memory/script_thread.h"
-#include "memory/work_scope.h"
 #include "platform/host/closing.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
@@ -26,14 +25,8 @@ void Player::runActions(bool nested) {
     assert(script_thread::isCurrent());
     const bool atOnce = !worker.isRunning() || worker.isCurrentThread() || scriptRun.installingClassLibrary ||
                         (debugging.breakRequested && ork2) || debug_calls::isEvaluating(*this);
-    if (atOnce) return runActionsNow(nested);
+    if (atOnce) return ork1_calls::runActions(*this, nested);
     if (!debugging.workerBusy && !isHeld()) worker.postRun(nested);
-}
-
-void Player::runActionsNow(bool nested) {
-    const WorkScope work(gc, "[ork1]");
-    ork1_calls::runActions(*this, nested);
-    if (displayList.actions.contextDepth == 0) displayList.processDeferredRemovals();
 }
 
 // Set-up code of new clips comes before the entries of the main queue, and init actions before both; never

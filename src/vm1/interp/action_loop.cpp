@@ -1,3 +1,4 @@
+#include <cassert>
 #include <iterator>
 #include <optional>
 #include <utility>
@@ -6,7 +7,9 @@
 #include "display/clip_names.h"
 #include "display/display_list.h"
 #include "memory/script_thread.h"
+#include "memory/work_scope.h"
 #include "player/calls/debug.h"
+#include "player/calls/ork1.h"
 #include "player/calls/text.h"
 #include "player/core/debugging.h"
 #include "player/core/player.h"
@@ -21,6 +24,7 @@
 #include "vm1/interp/action_frame.h"
 #include "vm1/interp/action_records.h"
 #include "vm1/interp/plain_members.h"
+#include "vm1/load_targets.h"
 #include "vm1/object/code_cache.h"
 
 namespace {
@@ -106,7 +110,7 @@ class ActionRun {
             if (machine_.domainsDiffer && isNew(context) && isApart(context)) {
                 frame_.contextPushed = false;
                 leaveList();
-                machine_.runActions(true);
+                ork1_calls::runActions(player_, true);
             } else if (context.function) {
                 runBody(context);
             } else if (!player_.pushPendingActionContexts()) {
@@ -444,7 +448,10 @@ class ActionRun {
 
 }  // namespace
 
-void Ork1Machine::runActions(bool nested) {
+void ork1_calls::runActions(Player& player, bool nested) {
+    assert(!player.gc->sweeping() && "finalizers run no script");
+    const WorkScope work(player.gc, "[ork1]");
+    if (!nested) tellOfBrokenLoads(player);
     // An event that comes before that finds no code to stop at.
     const bool hasBegun = player.rootMovie && player.rootMovie->currentFrame >= 0;
     if (player.debugging.breakRequested && hasBegun && player.worker.isCurrentThread() &&
@@ -453,6 +460,7 @@ void Ork1Machine::runActions(bool nested) {
         player.debugging.breakRequested = false;
         if (!goesOn) return;
     }
+    Ork1Machine& machine = *player.ork1;
     DisplayList& list = player.displayList;
     auto waits = [&list](Ork1Actions::Queue queue) { return !list.actions.actionQueues[queue]->isEmpty(); };
     if (!list.actions.currentContext && !waits(Ork1Actions::kMainQueue) && !waits(Ork1Actions::kInitQueue) &&
@@ -464,9 +472,9 @@ void Ork1Machine::runActions(bool nested) {
     if (depth > 0 && !nested) return;
     if (depth == 0 && !player.scriptRun.nativeDepth) {
         startScriptTime(player);
-        performedActions = 0;
+        machine.performedActions = 0;
     }
-    if (depth == 0) guestListeners->runsFor(player.currentMovie);
+    if (depth == 0) machine.guestListeners->runsFor(player.currentMovie);
     player.setScriptDepth(depth + 1);
     if (script_thread::stackExhausted()) player.abortOnRecursionLimit();
     ++player.scriptRun.debugFrameDepth;
@@ -477,9 +485,9 @@ void Ork1Machine::runActions(bool nested) {
         list.actions.pushActionContext(context);
     }
 
-    ActionRun run(*this);
+    ActionRun run(machine);
     std::optional<ApartRun> apart;
-    if (nested && domainsDiffer && isApart(*list.actions.currentContext)) apart.emplace(*this);
+    if (nested && machine.domainsDiffer && isApart(*list.actions.currentContext)) apart.emplace(machine);
     run.run();
     apart.reset();
 
@@ -490,14 +498,14 @@ void Ork1Machine::runActions(bool nested) {
                 queue->clear();
                 queue->closed = true;
             }
-            operandStack.clear();
+            machine.operandStack.clear();
         }
-        if (!list.actions.currentContext) registerStack.clear();
+        if (!list.actions.currentContext) machine.registerStack.clear();
         if (!nested) {
-            operandStack.clear();
-            thrownValues.clear();
+            machine.operandStack.clear();
+            machine.thrownValues.clear();
         }
-        guestListeners->runsFor(nullptr);
+        machine.guestListeners->runsFor(nullptr);
         text_calls::updateBoundFields(player);
         print_jobs::runEnded(player);
         list.processDeferredRemovals();

@@ -21,9 +21,9 @@
 #include "vm1/builtins/native_call.h"
 #include "vm1/code_place.h"
 #include "vm1/guest_movies.h"
+#include "vm1/interp/library_calls.h"
 #include "vm1/interp/method_holder.h"
 #include "vm1/interp/plain_members.h"
-#include "vm1/object/lent_classes.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/requester.h"
 
@@ -31,10 +31,10 @@
 struct Ork1Machine::Callee {
     Ork1Atom function;
     Ork1Atom thisValue;
-    Ork1Object* thisObject = nullptr;  // that the method was asked of; a super object in calls through one
+    Ork1Object* thisObject = nullptr;  // whose method it is; a super object in calls through one
     Ork1Object* holder = nullptr;      // the object just before the prototype that has the method, or null
-    bool throughSuper = false;         // `super(...)`
-    bool isMember = true;              // it was found in the object, or has constructed it
+    bool throughSuper = false;         // the call is `super(...)`
+    bool isMember = true;              // the function was found in the object, or constructs it
 };
 
 namespace {
@@ -62,15 +62,10 @@ TimelineThread* firstClip(Ork1Machine& machine, const Ork1ScopeNode* scope) {
     return nullptr;
 }
 
-// A clip's part of a chain, with the global object.
+// The end of a scope chain, where a clip and the global object stand.
 Ork1ScopeNode* clipScopeIn(Ork1ScopeNode* chain) {
     while (chain->length() > 2) chain = chain->next();
     return chain;
-}
-
-bool runsLibrary(const Ork1Machine& machine) {
-    const Ork1ActionContext* const context = machine.player.displayList.actions.currentContext;
-    return context && context->function && isLibraryCode(context->body.code);
 }
 
 // Functions of the class library ask for their natives whenever they are called. By then a movie may have put
@@ -91,64 +86,7 @@ void noteInstance(Ork1Function& constructor, Ork1Atom instance) {
     if (instance.isObject()) constructor.instanceMembers = uint8_t(std::min(instance.object()->count, kMost));
 }
 
-// As a method or for a property.
-bool holdsScript(Ork1Object& prototype, Ork1Atom name, const Ork1Function& script) {
-    const Ork1Property* const record = prototype.findProperty(name);
-    if (!record) return false;
-    const auto is = [&](Ork1Atom each) {
-        return each.isObject() && each.object()->isFunction() && !each.object()->ext->native &&
-               static_cast<const Ork1Function*>(each.object())->body == script.body;
-    };
-    const Ork1PropertyHooks* const hooks =
-        record->attributes() & kHasHooks ? prototype.findHooks(record->nameAtom()) : nullptr;
-    return is(record->value) || (hooks && (is(hooks->getter) || is(hooks->setter)));
-}
-
-// That the class library has given it: nobody else can have chosen what it does. But messages from outside go
-// by any name.
-bool hasOwnName(const Ork1Machine& machine, const Ork1Machine::Call& call, const Ork1Object& function) {
-    return call.by != Ork1Machine::CalledBy::kMessage && call.name.isNonEmptyName() &&
-           function.functionName.get().isNonEmptyName() &&
-           machine.isSameName(call.name.text(), function.functionName);
-}
-
-// The methods of clips that are written in script only hand on what they are given, and those of "zindo.geom"
-// calculate.
-bool isCallersOwn(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork1Object& function) {
-    if (function.ext->native) return hasOwnName(machine, call, function);
-    if (!call.name.isNonEmptyName()) return false;
-    if (!function.isFunction() || !call.thisObject) return false;
-    const auto isFrom = [&](std::initializer_list<const char*> path) {
-        Ork1Object* const prototype = globalClass(machine, path);
-        return prototype && holdsScript(*prototype, call.name, static_cast<const Ork1Function&>(function));
-    };
-    if (call.thisObject->getDisplayObject()) return isFrom({"MovieClip", "prototype"});
-    constexpr const char* kGeometry[] = {"Point", "Rectangle", "Matrix"};
-    return isOfOtherSite(function) && std::ranges::any_of(kGeometry, [&](const char* type) {
-               return isFrom({"zindo", "geom", type, "prototype"});
-           });
-}
-
-// Any other function of the class library, and natives that movies have made: a guest may have put them in
-// the caller's way, and chooses what is below `this`. So they work for the caller, their own movie and that
-// of `this`, or of the object in which they were found. Where an event, a message or the library looks them
-// up, they work for all who may have brought that about. A page's own listeners and setters serve it alone,
-// unless another site's movie has changed them.
-[[gnu::noinline]] void enterTogether(Ork1Machine& machine, const Ork1Machine::Call& call,
-                                     const Ork1Object& function, Ork1Atom thisValue) {
-    const bool isPlain = !call.thisObject && (thisValue.isObject() || thisValue.isClip());
-    const Ork1Object* const holder = isPlain ? machine.toObject(&thisValue) : call.thisObject;
-    askAlso(machine.player, function.securityContext);
-    if (!holder) return;
-    askAlso(machine.player, holder->securityContext);
-    using enum Ork1Machine::CalledBy;
-    const bool isByLibrary = call.name.isNonEmptyName() && runsLibrary(machine);
-    const bool isPlanted =
-        isByLibrary || call.by == kEvent || (call.by == kPlayer && mayHoldOthersFunctions(*holder));
-    if (call.by == kMessage || (isPlanted && !hasOwnName(machine, call, function))) askWhoMayUse(*holder);
-}
-
-// What a chain of super objects stands for.
+// The object for which a chain of super objects stands.
 Ork1Object* innermost(Ork1Object* object) {
     for (uint32_t steps = 0; object && steps < Ork1Object::kMaxChain; ++steps) {
         Ork1Object* wrapped = object->wrappedObject();
@@ -251,15 +189,10 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     const bool isSuper = possible && callee.function.object()->ownValue.get() != Ork1Atom::undefined();
     if (possible && (!isSuper || followSuper(&callee))) {
         const Ork1Object& called = *callee.function.object();
-        SecurityContext* const own = called.securityContext;
-        const bool isShared = player.rights.asker && (called.ext->native || (own && own->isClone));
-        const CalleeRights rights(player, isShared ? nullptr : own);
-        if (isShared && call.sender) {  // he comes first: in whose name it loads depends on that
-            SecurityContext* const hearers = std::exchange(player.rights.asker, call.sender);
-            askAlso(player, hearers);
-        }
-        if (isShared && domainsDiffer && !isCallersOwn(*this, call, called))
-            enterTogether(*this, call, called, callee.thisValue);
+        const bool worksForOthers = player.rights.asker && isLibrarys(called);
+        const CalleeRights rights(player, worksForOthers ? nullptr : called.securityContext.get());
+        if (worksForOthers && (domainsDiffer || call.sender))
+            askAllConcerned(*this, call, called, callee.thisValue);
         if (!call.construct || prepareConstruct(call, &callee)) {
             Ork1Object* function = callee.function.object();
             if (function->ext->native) {
@@ -363,7 +296,7 @@ Ork1ActionContext* Ork1Machine::takeCallContext() {
     return context;
 }
 
-// With the activation that the context's last call has left, if it has.
+// Gives the context an activation object: the one that its last call has left, or a new one.
 bool Ork1Machine::openActivation(Ork1ActionContext& context) {
     if (!context.activationScope) {
         Ork1Object* object = newObject();
@@ -388,7 +321,7 @@ bool Ork1Machine::openActivation(Ork1ActionContext& context) {
     --list.actions.contextDepth;
     list.actions.currentContext = context.previous;
 
-    // It keeps nothing alive, and has no state that the next call does not set.
+    // A waiting context keeps nothing alive, and has no state that its next call does not set.
     context.scopeChain = nullptr;
     if (context.activation && context.activation->emptyForReuse()) {
         context.activationScope->placeBefore(nullptr);
@@ -422,7 +355,7 @@ TimelineThread* Ork1Machine::clipOfCall(const Call& call, const Callee& callee, 
     return clip || version > 5 ? clip : firstClip(*this, scope);
 }
 
-// They are handed to the parameters, and kept for the object `arguments`.
+// Takes the arguments from the stack, for the function's parameters and for the object `arguments`.
 void Ork1Machine::takeArguments(Ork1ActionContext& context, const Ork1Function& function, uint32_t count) {
     const Ork1Atom* from = operandStack.end();
     for (Ork1Atom& kept : std::span(context.arguments, context.argumentCount)) kept = *--from;
@@ -538,8 +471,8 @@ void Ork1Machine::callFunctionAndRun(const Call& call) {
     if (callFunction(call)) player.runActions(true);
 }
 
-// The stack is afterwards as before, also when the function threw and left no result.
-Ork1Atom Ork1Machine::callAndPop(Call& call, const Ork1Atom* arguments, uint32_t count) {
+// Leaves the operand stack as it was without the arguments, also when the function threw and left no result.
+Ork1Atom Ork1Machine::callAndPop(Call&& call, const Ork1Atom* arguments, uint32_t count) {
     const uint32_t depth = operandStack.count() - std::min(call.argumentCount, operandStack.count());
     for (uint32_t i = count; i > 0; --i) operandStack.push(arguments[i - 1]);
     call.argumentCount += count;
@@ -555,89 +488,55 @@ Ork1Atom Ork1Machine::callAndPop(Call& call, const Ork1Atom* arguments, uint32_t
 
 Ork1Atom Ork1Machine::callMethod(Ork1Object* object, Ork1Atom name, const Ork1Atom* arguments,
                                  uint32_t count) {
-    Call call;
-    call.thisObject = object;
-    call.name = name;
-    return callAndPop(call, arguments, count);
+    return callAndPop({.thisObject = object, .name = name}, arguments, count);
 }
 
 Ork1Atom Ork1Machine::callAccessor(Ork1Object* function, Ork1Object* object, Ork1Atom name,
                                    const Ork1Atom* value) {
-    Call call;
-    call.function = function;
-    call.thisObject = object;
-    call.name = name;
-    if (value) call.by = CalledBy::kPlayer;  // a guest may have put the setter there
-    return callAndPop(call, value, value ? 1 : 0);
+    // A guest may have put the setter there.
+    const CalledBy by = value ? CalledBy::kPlayer : CalledBy::kScript;
+    return callAndPop({.thisObject = object, .name = name, .function = function, .by = by}, value,
+                      value ? 1 : 0);
 }
 
 Ork1Atom Ork1Machine::callIfPresent(Ork1Object* object, Ork1Atom name, const Ork1Atom* arguments,
                                     uint32_t count, SecurityContext* sender, CalledBy by) {
-    Call call;
-    call.sender = sender;
-    call.thisObject = object;
-    call.name = name;
-    call.by = by;
-    call.quiet = true;
-    return callAndPop(call, arguments, count);
+    return callAndPop({.thisObject = object, .name = name, .sender = sender, .quiet = true, .by = by},
+                      arguments, count);
 }
 
 void Ork1Machine::callHandler(Ork1Object* object, const char* name,
                               std::initializer_list<Ork1Atom> arguments) {
     const HandlerScope scope(*object);
-    Call call;
-    call.thisObject = object;
-    call.name = makeName(name);
-    call.by = CalledBy::kEvent;
-    call.quiet = true;
-    callAndPop(call, arguments.begin(), uint32_t(arguments.size()));
+    callIfPresent(object, makeName(name), arguments.begin(), uint32_t(arguments.size()), nullptr,
+                  CalledBy::kEvent);
 }
 
 void Ork1Machine::callByMessage(Ork1Object* object, const std::string& name,
                                 std::span<const Ork1Atom> arguments) {
-    Call call;
-    call.thisObject = object;
-    call.name = makeName(name.c_str());
-    call.by = CalledBy::kMessage;
-    callAndPop(call, arguments.data(), uint32_t(arguments.size()));
+    callAndPop({.thisObject = object, .name = makeName(name.c_str()), .by = CalledBy::kMessage},
+               arguments.data(), uint32_t(arguments.size()));
 }
 
 Ork1Atom Ork1Machine::callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,
                                  uint32_t count, Ork1Atom name) {
-    Call call;
-    call.name = name;
-    call.function = function;
-    call.thisObject = thisObject;
-    call.by = CalledBy::kPlayer;
-    return callAndPop(call, arguments, count);
+    return callAndPop({.thisObject = thisObject, .name = name, .function = function, .by = CalledBy::kPlayer},
+                      arguments, count);
 }
 
 Ork1Atom Ork1Machine::construct(Ork1Object* constructor, const Ork1Atom* arguments, uint32_t count) {
-    Call call;
-    call.thisObject = constructor;
-    call.construct = true;
-    return callAndPop(call, arguments, count);
+    return callAndPop({.thisObject = constructor, .construct = true}, arguments, count);
 }
 
 void Ork1Machine::constructOn(Ork1Object* object, Ork1Object* constructor) {
-    Call call;
-    call.function = constructor;
-    call.thisObject = object;
-    call.construct = true;
-    callAndPop(call, nullptr, 0);
+    callAndPop({.thisObject = object, .construct = true, .function = constructor});
 }
 
 // For natives that call on behalf of a script: the function sees the clip that it would see in a call by the
 // script itself.
 Ork1Atom Ork1Machine::callWithStack(Ork1Object* function, Ork1Object* thisObject, uint32_t count) {
-    Call call;
-    call.clip = thisObject ? thisObject->getDisplayObject() : nullptr;
-    if (const Ork1ActionContext* context =
-            call.clip ? nullptr : player.displayList.actions.currentContext.get()) {
-        call.clip = context->targetOverridden ? context->targetOverride.get() : context->ownClip();
-    }
-    call.function = function;
-    call.thisObject = thisObject;
-    call.argumentCount = count;
-    return callAndPop(call, nullptr, 0);
+    TimelineThread* clip = thisObject ? thisObject->getDisplayObject() : nullptr;
+    if (const Ork1ActionContext* context = clip ? nullptr : player.displayList.actions.currentContext.get())
+        clip = context->targetOverridden ? context->targetOverride.get() : context->ownClip();
+    return callAndPop({.thisObject = thisObject, .clip = clip, .argumentCount = count, .function = function});
 }

@@ -1,12 +1,8 @@
 #include "vm1/object/lent_classes.h"
 
-#include <utility>
-
 #include "player/core/player.h"
 #include "player/core/rights.h"
-#include "player/movie/movie_thread.h"
 #include "security/quiet_check.h"
-#include "security/scoped_context.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/ork1_machine.h"
 
@@ -17,30 +13,6 @@ bool isOfOtherSite(const Ork1Object& object) {
 
 SecurityContext* ownerOfParts(const Ork1Object& object) {
     return isOfOtherSite(object) ? object.securityContext.get() : nullptr;
-}
-
-bool mayHoldOthersFunctions(const Ork1Object& object) {
-    const Ork1Object* at = &object;
-    for (uint32_t steps = 0; at && !at->takesFromOthers && steps < Ork1Object::kMaxChain; ++steps)
-        at = at->protoObject;
-    return at;
-}
-
-void askWhoMayUse(const Ork1Object& object) {
-    Player& player = object.player();
-    if (!player.ork1->domainsDiffer || !player.rights.asker) return;
-    const QuietCheck quiet(player);
-    SecurityContext* const own = std::exchange(player.rights.asker, nullptr);
-    const auto add = [&](SecurityContext* other) {
-        if (player.rights.asker) return askAlso(player, other);
-        player.rights = {other};
-    };
-    for (const MovieThread* movie : player.loadedMovies) {
-        SecurityContext* const its = movie->securityContext;
-        if (its->isTrusted() || its->dataOnly || own->asks(*its->exactRecord)) continue;
-        if (its->canAccess(object.securityContext)) add(its);
-    }
-    add(own);  // last, so the classes are still its own
 }
 
 bool mayChange(Ork1Object& object) {

@@ -4,23 +4,17 @@ class Ork1Object;
 class SecurityContext;
 struct Ork1Property;
 
-bool isOfOtherSite(const Ork1Object& object);  // than the running code
+// The object belongs to another site than the running code.
+bool isOfOtherSite(const Ork1Object& object);
 
-// With whose rights a built-in function makes parts of an object, which may then take its place. Null: with
-// those that it has.
+// Lists and nodes that a built-in function makes of an object belong to that object's site, as scripts may
+// put them in its place. Null: the running code is of that site.
 SecurityContext* ownerOfParts(const Ork1Object& object);
 
-// A movie of another site has put objects, functions or accessors into it, or into what it inherits from.
-bool mayHoldOthersFunctions(const Ork1Object& object);
-
-// Before the player calls a built-in function that the object has, or answers a server: movies of other sites
-// that may use the object can have brought that about, so it is for them, too (askAlso).
-void askWhoMayUse(const Ork1Object& object);
-
-// Whoever is let in by a movie of another site may use its built-in classes. But all movies of that site
-// share them, so he may not change them. False also for what he cannot reach at all.
+// The running code may change the object. Built-in classes of another site that lets it in are only there to
+// be used, as all movies of that site share them.
 bool mayChange(Ork1Object& object);
 
-// Functions and objects that another movie has put into them are that movie's, and work with its rights: they
-// are there for those that it lets in. The site's own variables in its global object are not lent at all.
+// The running code finds this member in a built-in class of another site. What a movie has put there, it
+// finds if that movie lets it in; variables in the global object, if their site does.
 bool isThereForCaller(Ork1Object& object, const Ork1Property& record);

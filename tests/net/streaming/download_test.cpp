@@ -91,7 +91,7 @@ TEST(Arrival, onlySoundWaitsAndOnlyForPicturesThatTheFileHas) {
         Receiver receiver;
         for (int frame = 0; frame < 20; ++frame) {
             file->addDownloaded(asBytes((frame < 5 ? film.first : film.second)(frame * 100)));
-            file->pollStatus(receiver);
+            file->deliverTo(receiver);
             const bool isEarly = frame < film.frameOfFirst;  // unless the thread has been quick
             SCOPED_TRACE(std::to_string(&film - films) + " in frame " + std::to_string(frame));
             EXPECT_TRUE(isEarly || receiver.times.size() >= size_t(frame));
@@ -109,7 +109,7 @@ TEST(Arrival, howFarSoundLiesIsToldWhenItHasCome) {
     const auto add = [&](const std::string& bytes) {
         file->addDownloaded(asBytes(bytes));
         waitForReader(*file);
-        file->pollStatus(receiver);
+        file->deliverTo(receiver);
     };
     add(zmsFile(zmsTag(18, 0, amfString("onMetaData") + amfString("audiocodecid")) + bluePictures(16)));
     EXPECT_EQ(receiver.times.size(), 17u);

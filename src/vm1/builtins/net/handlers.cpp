@@ -5,7 +5,7 @@
 #include "net/amf/ork1_writer.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/net/streams.h"
-#include "vm1/object/lent_classes.h"
+#include "vm1/interp/library_calls.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/requester.h"
 
@@ -23,11 +23,6 @@ constexpr uint32_t kMostArguments = 64;
 bool hasMethod(Ork1Object& object, const char* name) {
     Ork1Atom handler;
     return object.player().ork1->getMemberByName(&object, name, &handler) && handler.isObject();
-}
-
-bool isLibrarys(const Ork1Object& function) {
-    const SecurityContext* const owner = function.securityContext;
-    return function.ext->native || (owner && owner->isClone);
 }
 
 // By a movie: what the class library puts into objects is hidden.
