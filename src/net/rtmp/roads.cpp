@@ -83,7 +83,7 @@ bool RtmpChannel::openThroughProxy() {
     constexpr size_t kLongestAnswer = 8 << 10;
     const ConnectionUri& uri = request_.uri;
     const host::Proxy proxy = host::proxyFor(uri.host, uri.scheme == "rtmps");
-    if (proxy.host.empty()) return openDirectly();
+    if (proxy.host.empty() || proxy.isSocks) return openDirectly();
     const auto road = std::make_shared<SocketRoad>();
     if (!useRoad(road) || !road->socket.connect(proxy.host, proxy.port)) return false;
     const std::string server = uri.host + ":" + std::to_string(uri.port);

@@ -29,6 +29,14 @@ Proxy readSecureProxy(const Proxy& plain) {
     return proxy.host == plain.host && proxy.port == plain.port ? plain : proxy;
 }
 
+// As in other programs, it is for what has no proxy of its own.
+Proxy readSocksProxy() {
+    g_autoptr(GSettings) settings = g_settings_new("org.gnome.system.proxy.socks");
+    Proxy proxy = readProxy(settings);
+    proxy.isSocks = true;
+    return proxy;
+}
+
 }  // namespace
 
 std::optional<ProxySettings> desktopProxySettings() {
@@ -43,6 +51,9 @@ std::optional<ProxySettings> desktopProxySettings() {
 
     const Proxy plain = readPlainProxy();
     ProxySettings result{plain, readSecureProxy(plain), {}};
+    for (Proxy* proxy : {&result.plain, &result.secure}) {
+        if (proxy->host.empty()) *proxy = readSocksProxy();
+    }
     g_auto(GStrv) exceptions = g_settings_get_strv(settings, "ignore-hosts");
     for (char** each = exceptions; *each; ++each) result.exceptions.push_back(*each);
     return result;

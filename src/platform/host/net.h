@@ -10,6 +10,7 @@ struct Proxy {
     std::string host;  // empty: none, ask the server itself
     int port = 0;
     std::string user = {}, password = {};
+    bool isSocks = false;  // speaks no HTTP, and looks up the names itself
 };
 Proxy proxyFor(const std::string& host, bool secure);  // the desktop's, else the environment's
 

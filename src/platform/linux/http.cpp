@@ -184,6 +184,7 @@ void setProxy(CURL* easy, const std::string& url) {
     curl_easy_setopt(easy, CURLOPT_PROXY, proxy->host.c_str());
     curl_easy_setopt(easy, CURLOPT_PROXYPORT, long{proxy->port});
     curl_easy_setopt(easy, CURLOPT_NOPROXY, "");
+    if (proxy->isSocks) curl_easy_setopt(easy, CURLOPT_PROXYTYPE, long{CURLPROXY_SOCKS5_HOSTNAME});
     if (proxy->user.empty()) return;
     curl_easy_setopt(easy, CURLOPT_PROXYUSERNAME, proxy->user.c_str());
     curl_easy_setopt(easy, CURLOPT_PROXYPASSWORD, proxy->password.c_str());
@@ -207,7 +208,7 @@ HttpFailure failureOf(const HttpTransfer& transfer, CURLcode result) {
     long proxyStatus = 0;  // of one that was asked to lead to a server
     curl_easy_getinfo(transfer.easy, CURLINFO_HTTP_CONNECTCODE, &proxyStatus);
     if (proxyStatus == kWantsLogin) return HttpFailure::kProxyWantsLogin;
-    if (proxyStatus >= kFirstError) return HttpFailure::kProxyRefuses;
+    if (proxyStatus >= kFirstError || result == CURLE_PROXY) return HttpFailure::kProxyRefuses;
     switch (result) {
         case CURLE_COULDNT_RESOLVE_HOST:
         case CURLE_COULDNT_RESOLVE_PROXY:

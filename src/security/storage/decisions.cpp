@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "foundation/platform_path.h"
 #include "foundation/player_globals.h"
@@ -27,7 +28,8 @@ class DevicesRequest final : public PanelRequest {
 
     bool answer(Ork1Atom value) override {
         const bool allows = !isRefusal(value);
-        StorageState::of(player).settings.store.allowDevices(*context, allows);
+        const bool wasAsked = !value.isUndefined();  // else other windows keep what the user has said there
+        if (wasAsked) StorageState::of(player).settings.store.allowDevices(*context, allows);
         StorageState::of(player).settings.decideDevices(allows);
         return true;
     }
@@ -180,6 +182,14 @@ void SettingsManager::decideDevices(bool allows) {
     devices_ = allows ? Devices::kAllowed : Devices::kDenied;
     MediaState::of(player_).cameras.privacyChanged();
     MediaState::of(player_).microphones.privacyChanged();
+}
+
+// "Deny" in one window of a site holds in all of them.
+void SettingsManager::followOtherWindows() {
+    SecurityContext* const root = player_.securityContextOfRoot();
+    if (!root || !areDevicesAllowed()) return;
+    const bool allows = store.site(*root).allowsDevices;
+    if (std::exchange(didSiteAllow_, allows) && !allows) decideDevices(false);
 }
 
 bool SettingsManager::askAboutDevicesAgain(SecurityContext& asker) {

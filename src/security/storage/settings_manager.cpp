@@ -49,6 +49,7 @@ class SettingsRequest final : public PanelRequest {
     void describe(Ork1Object& input) override {
         input.setNumberMemberByName("kcurrent", kilobytes(objects().bytesUsed(storageSites(*context))));
         input_ = &input;
+        showDevices();
     }
 
     bool answer(Ork1Atom value) override {
@@ -59,6 +60,7 @@ class SettingsRequest final : public PanelRequest {
         MicrophoneList& microphones = MediaState::of(player).microphones;
         if (equalsNoCase(changed, "allow")) {
             settings.decideDevices(settings.store.site(*context).allowsDevices);
+            showDevices();
         } else if (equalsNoCase(changed, "defaultmicrophone")) {
             microphones.defaultDeviceChanged();
         } else if (equalsNoCase(changed, "defaultcamera")) {
@@ -75,6 +77,14 @@ class SettingsRequest final : public PanelRequest {
 
   private:
     SharedObjects& objects() { return StorageState::of(player).objects; }
+
+    // What holds for this movie, whatever other windows of the site may do.
+    void showDevices() {
+        SettingsManager& settings = StorageState::of(player).settings;
+        const SettingsStore::Site site = settings.store.site(*context);
+        const bool allows = settings.areDevicesAllowed() || (site.allowsDevices && site.remembersDevices);
+        input_->setMemberByName("allowsDevices", Ork1Atom::boolean(allows));
+    }
 
     // What is above the site's limit goes.
     void keepLimit(StorageLimit limit) {
@@ -127,6 +137,7 @@ void SettingsManager::add(std::unique_ptr<PanelRequest> request, bool isUrgent) 
 
 void SettingsManager::service() {
     assert(script_thread::isCurrent());
+    followOtherWindows();
     if (shown_ && (isAnswered_ || requests_.front().get() != shown_)) {
         if (isAnswered_) std::erase_if(requests_, [&](const auto& each) { return each.get() == shown_; });
         closePanel();

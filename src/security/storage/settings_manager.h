@@ -74,6 +74,7 @@ class SettingsManager {
     void closePanel();
     void letSee();
     const std::vector<std::string>& trustedPaths();
+    void followOtherWindows();
 
     Player& player_;
     std::deque<std::unique_ptr<PanelRequest>> requests_;
@@ -82,6 +83,7 @@ class SettingsManager {
     std::optional<Point> place_;  // in the window
     double seenMs_ = 0, lastTick_ = 0;
     Devices devices_ = Devices::kUndecided;
+    bool didSiteAllow_ = false;  // at the last tick, its devices
     std::optional<std::vector<std::string>> trustedPaths_;
 };
 

@@ -152,18 +152,8 @@ Ork1SharedObject& SettingsStore::ofSite(SecurityContext& context) {
     return settings;
 }
 
-// What the user has allowed without wanting it remembered ends with the movie.
-void SettingsStore::forgetUnremembered() {
-    SecurityContext* const root = player_.securityContextOfRoot();
-    if (!root || hasForgotten_) return;
-    hasForgotten_ = true;
-    const Site settings = site(*root);
-    if (settings.allowsDevices && !settings.remembersDevices) allowDevices(*root, false);
-}
-
 SettingsStore::Site SettingsStore::site(SecurityContext& context) {
     const PlayersOwn rights(player_);
-    forgetUnremembered();
     Ork1Machine& machine = *player_.ork1;
     Ork1Object& settings = ofSite(context).data();
     const int64_t kilobytes = machine.toInt32(memberOf(settings, "klimit"));

@@ -37,7 +37,7 @@ class SettingsStore {
 
     // --- For the site of a movie
     struct Site {
-        bool allowsDevices;     // camera and microphone
+        bool allowsDevices;     // camera and microphone; new windows heed it only if it is remembered
         bool remembersDevices;  // the user wants no more questions about them
         StorageLimit limit;
     };
@@ -54,10 +54,8 @@ class SettingsStore {
     Ork1SharedObject& global();
     Ork1SharedObject& ofSite(SecurityContext& context);
     void setMissing(Ork1SharedObject& settings, std::initializer_list<Default> defaults);
-    void forgetUnremembered();
 
     Player& player_;
     std::map<std::string, Ork1SharedObject*> open_;
     CollectedList<Member<Ork1Object>> kept_;  // their script objects
-    bool hasForgotten_ = false;
 };

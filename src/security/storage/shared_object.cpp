@@ -177,6 +177,13 @@ bool SharedObject::write(const Image& own) {
     return true;
 }
 
+// What the user has deleted comes back only with something new.
+void SharedObject::saveRest() {
+    const bool isDeleted = mustWrite_ && file.existing.empty();
+    const std::optional<Image> image = isDeleted ? encodeWhole() : std::nullopt;
+    if (!image || image->bytes != saved_->bytes) flush(false);
+}
+
 void SharedObject::clear() {
     assert(script_thread::isCurrent());
     createData();
@@ -405,7 +412,7 @@ void SharedObjects::service() {
     forEach([&](SharedObject& object) {
         if (object.uses_) return;
         const bool wasReached = object.reach_ == SharedObject::Reach::kReached;
-        if (std::exchange(object.mustSave_, false) || !wasReached) object.flush(false);
+        if (std::exchange(object.mustSave_, false) || !wasReached) object.saveRest();
         if (wasReached && object.isLocal()) return;
         if (!object.isLost()) {
             // Saving has shown the parts. The next collection tells whether a script holds one of them.
@@ -421,7 +428,7 @@ void SharedObjects::service() {
 void SharedObjects::saveAll() {
     assert(script_thread::isCurrent());
     forEach([](SharedObject& object) {
-        object.flush(false);
+        object.saveRest();
         leaveServer(object);
     });
     while (!objects_.empty()) drop(*objects_.back());
@@ -454,13 +461,14 @@ void SharedObjects::deleteSites(const std::vector<std::string>& sites) {
         if (site.empty() || folders.current.empty()) continue;
         deleteStorage(*player_.globals, folders.older);
         for (const std::string& folder : folders.current) deleteStorage(*player_.globals, folder);
-        for (SharedObject* object : objects_) {
+        forEach([&](SharedObject& object) {
             const auto isSame = [](const std::string& a, const std::string& b) { return equalsNoCase(a, b); };
-            const std::vector<std::string>& its = object->file.siteFolders;
-            if (std::ranges::find_first_of(its, folders.current, isSame) == its.end()) continue;
-            object->mustWrite_ = true;
-            object->isUnread_ = false;
-            object->file.existing.clear();
-        }
+            const std::vector<std::string>& its = object.file.siteFolders;
+            if (std::ranges::find_first_of(its, folders.current, isSame) == its.end()) return;
+            if (auto image = object.encodeWhole()) object.saved_->bytes = std::move(image->bytes);
+            object.mustWrite_ = true;
+            object.isUnread_ = false;
+            object.file.existing.clear();
+        });
     }
 }

@@ -151,6 +151,7 @@ class SharedObject : public GCFinalizable {
     std::optional<Saved> readFile() const;
     void load(const Saved& there);
     bool write(const Image& image);
+    void saveRest();  // what the movie has not saved itself
     std::optional<MergedObject> mergedWithFile(const Image& own, const Saved& there) const;
     void takeOver(const MergedObject& merged);
 
@@ -191,7 +192,7 @@ class SharedObjects : GCObserver {
     // Of whole sites, by the names of their folders.
     int64_t bytesUsed(const std::vector<std::string>& sites);
     void deleteSites(
-        const std::vector<std::string>& sites);  // what is open is written again with its next flush
+        const std::vector<std::string>& sites);  // what is open is written again when the movie saves it
 
     // Scripts that `work` runs may open others, or have some cleared up.
     template <class Work>

@@ -1,9 +1,14 @@
+#include <fcntl.h>
 #include <gio/gio.h>
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <string>
 
+#include "platform/host/http.h"
 #include "platform/host/net.h"
+#include "tests/support/listener.h"
+#include "tests/support/waiting.h"
 
 namespace {
 
@@ -40,6 +45,54 @@ TEST(DesktopProxyTest, ThePasswordIsForTheProxyThatItWasSetFor) {
             EXPECT_EQ(proxy.password, user.empty() ? "" : "secret");
         }
     }
+    g_settings_reset(common, "mode");
+}
+
+TEST(DesktopProxyTest, ASocksProxyIsForWhatHasNoOther) {
+    ASSERT_STREQ(std::getenv("GSETTINGS_BACKEND"), "memory") << "the user's own settings would change";
+    g_autoptr(GSettings) common = g_settings_new("org.gnome.system.proxy");
+    g_autoptr(GSettings) plain = g_settings_new("org.gnome.system.proxy.http");
+    g_autoptr(GSettings) secure = g_settings_new("org.gnome.system.proxy.https");
+    g_autoptr(GSettings) socks = g_settings_new("org.gnome.system.proxy.socks");
+    int port;
+    const int listener = listenAtFreePort(port);
+    fcntl(listener, F_SETFL, O_NONBLOCK);
+    g_settings_set_string(common, "mode", "manual");
+    g_settings_set_string(socks, "host", "127.0.0.1");
+    g_settings_set_int(socks, "port", port);
+    g_settings_set_int(secure, "port", 3128);
+    for (const char* plainHost : {"proxy.test", ""}) {
+        for (const char* secureHost : {"proxy.test", ""}) {
+            g_settings_set_string(plain, "host", plainHost);
+            g_settings_set_string(secure, "host", secureHost);
+            EXPECT_EQ(host::proxyFor("site.test", false).isSocks, !*plainHost) << secureHost;
+            EXPECT_EQ(host::proxyFor("site.test", true).isSocks, !*secureHost) << plainHost;
+        }
+    }
+    EXPECT_EQ(host::proxyFor("localhost", false).host, "");
+
+    // It is told the name: to look that up here would tell others.
+    host::HttpRequest request;
+    request.url = "http://site.test/";
+    host::HttpTransfer* const transfer = host::startHttp(request);
+    int client = -1;
+    std::string heard;
+    const auto hears = [&](const char* text) {
+        return waitUntil([&] {
+            host::pollHttp(transfer);
+            if (client < 0) client = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK);
+            char bytes[64];
+            const ssize_t count = read(client, bytes, sizeof bytes);
+            if (count > 0) heard.append(bytes, size_t(count));
+            return heard.find(text) != heard.npos;
+        });
+    };
+    EXPECT_TRUE(hears("\5"));
+    EXPECT_EQ(write(client, "\5\0", 2), 2);
+    EXPECT_TRUE(hears("site.test"));
+    host::closeHttp(transfer);
+    close(client);
+    close(listener);
     g_settings_reset(common, "mode");
 }
 

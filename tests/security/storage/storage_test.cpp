@@ -213,6 +213,22 @@ TEST_F(Storage, AllOfASiteCanBeDeleted) {
     EXPECT_TRUE(!fs::exists(mine.path) && fs::exists(other.path));
 }
 
+TEST_F(Storage, WhatTheUserDeletesComesBackOnlyWhenTheMovieSavesOrChangesIt) {
+    for (const std::string then : {"", "so = null;", "so.flush();", "so.data.visits++;"}) {
+        {
+            Stage stage(kSave + "so.data.id = 1; so.flush(); so.data.visits = 1; function go() {" + then +
+                        "}");
+            ASSERT_NE(savedFile("x"), fs::path());
+            StorageState::of(*stage.player).objects.deleteSites(storageSites("file:///"));
+            stage.player->ork1->callHandler(stage.player->rootMovie->scriptObject, "go");
+            stage.play(300);
+        }
+        const bool isSaved = then.starts_with("so.");
+        EXPECT_EQ(savedFile("x") != fs::path(), isSaved) << then;
+        EXPECT_EQ(Stage(kSave + "trace(so.data.id);").trace(), isSaved ? "1 " : "undefined ") << then;
+    }
+}
+
 // Its file is written while they run.
 TEST_F(Storage, GettersOfTheDataMayDoAnything) {
     const std::string kClass = R"(
@@ -631,6 +647,32 @@ TEST_F(Storage, ThePagesTakeClicksWhereTheyShowSomethingAndKeysEverywhere) {
     EXPECT_FALSE(state.settings.isPanelShown());
     EXPECT_EQ(site().limit.bytes, before) << "no answer is a no";
     EXPECT_EQ(stage.trace(), "") << "the keys are the panel's";
+}
+
+TEST_F(Storage, WindowsOfASiteAgreeAboutTheirDevices) {
+    constexpr Point kAllowDevices{182, 197}, kDenyDevices{252, 197}, kRemember{182, 217};
+    const auto settingsOf = [](Stage& stage) -> SettingsManager& {
+        return StorageState::of(*stage.player).settings;
+    };
+    const auto change = [&](Stage& stage, Point setting) {
+        ASSERT_TRUE(settingsOf(stage).showSettings(SettingsManager::kPrivacy, nullptr));
+        stage.play(kTimeToSee);
+        click(stage, setting);
+        click(stage, kAllow);  // "Close"
+    };
+    Stage first("#movie 8");
+    change(first, kAllowDevices);
+    {
+        Stage second(kSave + "so.data.a = 1; so.flush();");
+        EXPECT_TRUE(settingsOf(second).isMuted(second.player->securityContextOfRoot(), false));
+        first.play(100);
+        EXPECT_TRUE(settingsOf(first).areDevicesAllowed()) << "the second has only been opened";
+    }
+    change(first, kRemember);
+    Stage third("#movie 8");
+    EXPECT_FALSE(settingsOf(third).isMuted(third.player->securityContextOfRoot(), false));
+    change(third, kDenyDevices);
+    EXPECT_FALSE(settingsOf(first).areDevicesAllowed());
 }
 
 TEST_F(Storage, NoMovieCoversThePanelOrFindsIt) {
