@@ -97,10 +97,11 @@ void attachTimeline(DisplayObject& object, TimelineThread* timeline, bool steps)
     if (timeline->scriptObject) timeline->scriptObject->securityContext = owner;
 }
 
+// Without frames there is nothing to step; those of the first machine hear of events in that way.
 void giveEmptyTimeline(DisplayObject& object) {
     Player& player = object.player();
     auto* timeline = gcNew<TimelineThread>(player.gc, 0, &player);
-    if (timeline) attachTimeline(object, timeline, true);
+    if (timeline) attachTimeline(object, timeline, !object.isOrk2Content());
 }
 
 void reportMissingCharacter(const TimelineThread& clip, int32_t depth) {

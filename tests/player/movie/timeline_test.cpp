@@ -34,6 +34,19 @@ trace("c");
 trace("d");
 )";
 
+// Long tables are made of fields: at rest they must not take time in each frame.
+TEST(Timeline, StepsNothingWithoutFrames) {
+    TestMovie t(R"(#movie 10 10x10 12 od3
+for each (var kind:Class in [TextField, Video, SimpleButton, Sprite]) addChild(new kind());
+trace(numChildren);
+stop();
+)");
+    EXPECT_EQ(run(t), "4 ");
+    SafeList<TimelineThread>::Iterator all(t.player->displayList.timelines);
+    EXPECT_EQ(all.next(), &t.movie());
+    EXPECT_FALSE(all.next());
+}
+
 TEST(Timeline, StepsLoopsAndStops) {
     TestMovie t(kFrames);
     MovieThread& m = t.movie();
