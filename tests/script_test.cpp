@@ -29,7 +29,7 @@
 #include "platform/shell/application.h"
 #include "platform/shell/standalone_player.h"
 #include "player/core/lifetime.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/ork1_machine.h"
 
 namespace {
@@ -122,7 +122,7 @@ void playFor(StandalonePlayer& player, int ms) {
 void awaitSection(StandalonePlayer& player) {
     constexpr int kMost = 1000;
     for (int now = 0; now < kMost; ++now) {
-        for (const MovieThread* movie : player.loadedMovies) {
+        for (const Movie* movie : player.loadedMovies) {
             if (movie != player.rootMovie && movie->displayObject && movie->currentFrame >= 0) return;
         }
         playFor(player, 1);

@@ -13,7 +13,7 @@
 #include "memory/script_thread.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 namespace {
 
@@ -88,7 +88,7 @@ void measure(const char* name, const std::vector<uint8_t>& file, uint32_t movieS
     for (int run = 0; run < kRuns; ++run) {
         PlayerGlobals globals;
         auto player = std::make_unique<Player>(&globals);
-        MovieThread& movie = *player->rootMovie;
+        Movie& movie = *player->rootMovie;
         const long before = residentKilobytes();
         const double start = cpuSeconds();
         movie.setTotalBytes(static_cast<int32_t>(file.size()));

@@ -12,7 +12,7 @@
 #include "memory/script_thread.h"
 #include "odc/odc.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/aa/distance_field.h"
 #include "text/classic/aa/distance_shape.h"
 #include "text/classic/lines/reflow.h"
@@ -48,7 +48,7 @@ void wrapText() {
     PlayerGlobals globals;
     const auto player = std::make_unique<Player>(&globals);
     const odc::Bytes bytes = odc::buildMovie("#movie 9\n").bytes;
-    MovieThread* movie = player->openLevel(0);
+    Movie* movie = player->openLevel(0);
     movie->pushData(bytes.data(), static_cast<uint32_t>(bytes.size()));
 
     TextFormatRecord format;

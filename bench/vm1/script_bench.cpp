@@ -12,7 +12,7 @@
 #include "memory/script_thread.h"
 #include "odc/odc.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 namespace {
 
@@ -30,7 +30,7 @@ void run(const std::string& source) {
     PlayerGlobals globals;
     globals.traceSink = print;
     Player player(&globals);
-    MovieThread* root = player.openLevel(0);
+    Movie* root = player.openLevel(0);
     root->setTotalBytes(int32_t(movie.bytes.size()));
     root->pushData(movie.bytes.data(), uint32_t(movie.bytes.size()));
 }

@@ -6,7 +6,7 @@
 #include "display/display_object.h"
 #include "player/calls/bitmap.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tag_reader.h"
 #include "player/movie/tags.h"
 
@@ -17,7 +17,7 @@ void bitmap_calls::imageSize(std::span<const uint8_t> file, int32_t* width, int3
 }
 
 void bitmap_calls::decodeImage(const BitmapCharacter& bitmap, BitmapSurface* out) {
-    const MovieThread& movie = *bitmap.movie;
+    const Movie& movie = *bitmap.movie;
     const auto [file, alpha, deblocking] = bitmap.imageData();
     JpegExtras extras{.alpha = alpha, .deblocking = deblocking};
     if (bitmap.tagCode == kTagJpegBitmap) extras.tables = {movie.jpegTables, movie.jpegTablesLength};

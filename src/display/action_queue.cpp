@@ -4,7 +4,7 @@
 #include "player/core/player.h"
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/security_manager.h"
 #include "vm1/object/code_cache.h"
 #include "vm1/object/ork1_object.h"
@@ -19,7 +19,7 @@ void ActionEntry::clear() {
     event = -1;
 }
 
-void ActionEntry::setTimeline(TimelineThread* newTimeline) {
+void ActionEntry::setTimeline(Timeline* newTimeline) {
     if (timeline) {
         (previousOfTimeline ? previousOfTimeline->nextOfTimeline : timeline->queuedActions) = nextOfTimeline;
         if (nextOfTimeline) nextOfTimeline->previousOfTimeline = previousOfTimeline;
@@ -72,7 +72,7 @@ void ActionQueue::prependQueue(ActionQueue* source) {
     source->clear();
 }
 
-void ActionQueue::neutralizeTimeline(TimelineThread* timeline) {
+void ActionQueue::neutralizeTimeline(Timeline* timeline) {
     const ClipActions* actions = timeline->clipActions;
     if (!actions) return;
     for (ActionEntry* entry = head; entry; entry = entry->next) {
@@ -100,7 +100,7 @@ Ork1ActionContext::~Ork1ActionContext() {
     target = targetOverride = nullptr;
 }
 
-TimelineThread* Ork1ActionContext::ownClipOrMovie() const {
+Timeline* Ork1ActionContext::ownClipOrMovie() const {
     return function && !body.timeline ? Ork1ScopeNode::movieAround(scopeChain) : ownClip();
 }
 
@@ -118,7 +118,7 @@ void Ork1Actions::makeQueues(GC* gc) {
     for (Member<ActionQueue>& queue : actionQueues) queue = gcNew<ActionQueue>(gc, 0);
 }
 
-SecurityContext* DisplayList::rightsOfCode(SecurityContext* own, const TimelineThread* timeline) const {
+SecurityContext* DisplayList::rightsOfCode(SecurityContext* own, const Timeline* timeline) const {
     if (!own && timeline && timeline->scriptObject) own = timeline->scriptObject->securityContext;
     // Code that belongs to a context cloned for the built-in classes runs with the rights of who uses it, as
     // enterSecurityContext() has it.
@@ -129,8 +129,8 @@ SecurityContext* DisplayList::rightsOfCode(SecurityContext* own, const TimelineT
 }
 
 void DisplayList::queueActions(ActionQueue* queue, const uint8_t* code, uint32_t fileOffset,
-                               TimelineThread* timeline, int32_t event, SecurityContext* securityContext,
-                               MovieThread* codeMovie, uint32_t lengthLimit) {
+                               Timeline* timeline, int32_t event, SecurityContext* securityContext,
+                               Movie* codeMovie, uint32_t lengthLimit) {
     if (queue->closed) return;
     if (timeline && event != -1 && getMovieVersion(timeline->movie) <= 5) return;
     SecurityContext* const rights = rightsOfCode(securityContext, timeline);
@@ -159,7 +159,7 @@ void DisplayList::popActionContext() {
     if (!actions.currentContext && !player->worker.isCurrentThread()) player->gc->reapZeroCountTable();
 }
 
-void DisplayList::forgetTimeline(TimelineThread* timeline) {
+void DisplayList::forgetTimeline(Timeline* timeline) {
     while (ActionEntry* entry = timeline->queuedActions) entry->clear();
     for (Ork1ActionContext* context = actions.currentContext; context; context = context->previous) {
         if (context->targetOverride == timeline) {
@@ -173,6 +173,6 @@ void DisplayList::forgetTimeline(TimelineThread* timeline) {
         }
     }
     timelines.remove(timeline);
-    loadingMovies.remove(static_cast<MovieThread*>(timeline));
+    loadingMovies.remove(static_cast<Movie*>(timeline));
     soundStreamTimelines.remove(timeline);
 }

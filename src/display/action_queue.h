@@ -13,7 +13,7 @@
 // queue never meets a dangling link. Everything here is collected.
 
 class DisplayList;
-class MovieThread;
+class Movie;
 class Ork1CodeCache;
 struct Ork1ConstantPool;
 struct Ork1Instruction;
@@ -22,7 +22,7 @@ class Ork1ScopeNode;
 struct Ork1TryBlock;
 class Player;
 class SecurityContext;
-class TimelineThread;
+class Timeline;
 
 // One block of code, or one event whose handler is to be called.
 struct ActionEntry {
@@ -39,15 +39,15 @@ struct ActionEntry {
     int32_t event = -1;  // number of the clip event; -1: plain code
     bool fromClonedContext = false;
     bool callersRights = false;  // a function of the class library, called with these
-    Member<TimelineThread> timeline;
+    Member<Timeline> timeline;
     Member<SecurityContext> securityContext;
-    Member<MovieThread> codeMovie;        // owner of the code when it is not the timeline's movie
+    Member<Movie> codeMovie;              // owner of the code when it is not the timeline's movie
     Member<Ork1CodeCache> decoded;        // from when it begins to run
     Ork1Instruction* resumeAt = nullptr;  // collected; what stands at `readOffset`, if that is known
     Member<ActionEntry> next;
     Member<ActionEntry> nextOfTimeline, previousOfTimeline;  // in any queue
 
-    void setTimeline(TimelineThread* newTimeline);
+    void setTimeline(Timeline* newTimeline);
     // The block goes on there when its turn comes again.
     void suspend(uint32_t position, Ork1Instruction* instruction) {
         if (!code) return;
@@ -73,7 +73,7 @@ class ActionQueue : public GCFinalizable {
     void prependQueue(ActionQueue* source);  // source's entries run first; it is empty afterwards
 
     // Clears the timeline's entries, but for those of its own clip actions: they still have to run.
-    void neutralizeTimeline(TimelineThread* timeline);
+    void neutralizeTimeline(Timeline* timeline);
 };
 
 // One level of script execution: a queue that is being drained, or the body of a function that was called.
@@ -88,9 +88,9 @@ class Ork1ActionContext : public GCFinalizable {
 
     Member<Ork1ActionContext> previous;
     Member<ActionQueue> queue;
-    Member<TimelineThread> targetOverride;  // what SetTarget chose; counts while targetOverridden is set
-    Member<TimelineThread> target;          // the timeline of the entry that runs
-    Member<Ork1Object> activation;          // local variables; made on demand
+    Member<Timeline> targetOverride;  // what SetTarget chose; counts while targetOverridden is set
+    Member<Timeline> target;          // the timeline of the entry that runs
+    Member<Ork1Object> activation;    // local variables; made on demand
     Member<Ork1ConstantPool> constantPool;
     Member<Ork1Object> function;  // whose body runs; null for frame scripts
     Player* player;
@@ -113,9 +113,9 @@ class Ork1ActionContext : public GCFinalizable {
     bool countsAsFrame = false;  // of the debugger's call stack
 
     // The clip that the code is for; null: it has gone.
-    TimelineThread* ownClip() const { return function ? body.timeline.get() : target.get(); }
+    Timeline* ownClip() const { return function ? body.timeline.get() : target.get(); }
     // When a function has lost it, the movie that was around it; null: that has gone, too.
-    TimelineThread* ownClipOrMovie() const;
+    Timeline* ownClipOrMovie() const;
     Ork1Object* ensureActivation();
     void releaseFrameState();
 };

@@ -15,7 +15,7 @@
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/shape_reader.h"
 #include "raster/line_stroker.h"
 #include "raster/raster.h"

@@ -7,7 +7,7 @@
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/placement_tags.h"
 #include "player/movie/tags.h"
 

@@ -1,7 +1,7 @@
 #include "display/button_records.h"
 
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tags.h"
 
 ButtonRecordReader::ButtonRecordReader(const ButtonCharacter& button)

@@ -14,7 +14,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/damage.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/sound_information.h"
 #include "player/movie/tags.h"
 
@@ -313,7 +313,7 @@ void DisplayList::doButtonAction(DisplayObject* object, int transition) {
     const bool actsAsButton = object->hasButtonHandlers();
     if (object->isClip() || actsAsButton) {
         if (!object->hasOwnTimeline()) return;
-        TimelineThread& timeline = *object->timeline;
+        Timeline& timeline = *object->timeline;
         // First the frame, so that a handler may send the clip on from there.
         if (actsAsButton) {
             const int32_t frame = timeline.findFrameLabel(info.frameLabel, 0, false);

@@ -10,7 +10,7 @@
 #include "player/calls/bitmap.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 
 // --- Finding and inserting
 

@@ -5,7 +5,7 @@
 
 #include "display/display_list.h"
 #include "player/core/player.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/object/ork1_string.h"
 
@@ -85,7 +85,7 @@ void forgetFirstName(const DisplayObject& object) {
 }
 
 bool isLeaving(const DisplayObject& clip) {
-    return clip.hasOwnTimeline() && (clip.timeline->state & TimelineThread::kUnloadSent);
+    return clip.hasOwnTimeline() && (clip.timeline->state & Timeline::kUnloadSent);
 }
 
 void returnReferences(const DisplayObject& leaving) {

@@ -12,7 +12,7 @@
 #include "player/core/input.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 #include "raster/raster_target.h"
 
 // --- Life

@@ -17,7 +17,7 @@ class ActionQueue;
 struct ButtonCharacter;
 struct Character;
 class DisplayObject;
-class MovieThread;
+class Movie;
 struct Ork1Actions;
 class PageView;
 struct PlacementRecord;
@@ -27,7 +27,7 @@ class RasterTarget;
 class RenderContext;
 class RenderPass;
 class SecurityContext;
-class TimelineThread;
+class Timeline;
 
 enum ButtonState {
     kButtonUnset = 0,  // shows nothing yet
@@ -90,17 +90,17 @@ class DisplayList : public GCRootRegion {
     // --- action_queue.cpp: code that waits to run
     // Appends an entry to `queue`. Without a security context that of the timeline's script object counts;
     // without either, and for events of movies up to version 5, nothing is queued.
-    void queueActions(ActionQueue* queue, const uint8_t* code, uint32_t fileOffset, TimelineThread* timeline,
-                      int32_t event, SecurityContext* securityContext, MovieThread* codeMovie,
+    void queueActions(ActionQueue* queue, const uint8_t* code, uint32_t fileOffset, Timeline* timeline,
+                      int32_t event, SecurityContext* securityContext, Movie* codeMovie,
                       uint32_t lengthLimit);
-    SecurityContext* rightsOfCode(SecurityContext* own, const TimelineThread* timeline) const;  // null: none
+    SecurityContext* rightsOfCode(SecurityContext* own, const Timeline* timeline) const;  // null: none
     void popActionContext();
-    void forgetTimeline(TimelineThread* timeline);  // by the timeline's destructor
+    void forgetTimeline(Timeline* timeline);  // by the timeline's destructor
 
     // --- placement.cpp
     DisplayObject* placeCharacter(DisplayObject* parent, const PlacementRecord& record);
     DisplayObject* modifyPlacedObject(DisplayObject* parent, const PlacementRecord& record);
-    void showMovieIn(DisplayObject& clip, MovieThread& movie);  // in the place of its content
+    void showMovieIn(DisplayObject& clip, Movie& movie);  // in the place of its content
     void initPlacedObject(DisplayObject* object);
     void assignInstanceName(DisplayObject* object);
 
@@ -171,9 +171,9 @@ class DisplayList : public GCRootRegion {
     DisplayObject* printTarget = nullptr;
     double printScale = 1;  // from twips around it to sub-pixels
 
-    SafeList<TimelineThread> timelines;  // playing: the play step steps them
-    SafeList<TimelineThread> soundStreamTimelines;
-    SafeList<MovieThread> loadingMovies;  // in the order in which they were asked for
+    SafeList<Timeline> timelines;  // playing: the play step steps them
+    SafeList<Timeline> soundStreamTimelines;
+    SafeList<Movie> loadingMovies;  // in the order in which they were asked for
 
     CollectedList<Member<DisplayObject>> fieldsWithNewImages;  // which need room in the text
 
@@ -190,8 +190,8 @@ class DisplayList : public GCRootRegion {
     PageView* page = nullptr;  // while one is shown, frames run without scripts and sounds
     bool removalsPending = false;
     bool inRemovalPass = false;
-    Member<TimelineThread> destroyedTimeline;  // its object is being destroyed: nothing may be placed in it
-    Ork1Actions& actions;                      // display/action_queue.h
+    Member<Timeline> destroyedTimeline;  // its object is being destroyed: nothing may be placed in it
+    Ork1Actions& actions;                // display/action_queue.h
 
   private:
     void applyLayout(Matrix matrix, int antialiasScale);

@@ -7,7 +7,7 @@
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/object/ork1_object.h"
 
 // --- What others ask
@@ -47,13 +47,13 @@ bool DisplayObject::hasOwnTimeline() const {
 }
 
 // Scripts of the second machine can take shapes and pictures out of their movie's clips.
-const MovieThread* DisplayObject::contentMovie() const {
+const Movie* DisplayObject::contentMovie() const {
     if (timeline) return timeline->movie;
     return ork2Object() && character ? character->movie : nullptr;
 }
 
 bool DisplayObject::isOrk2Content() const {
-    const MovieThread* movie = character ? character->movie : nullptr;
+    const Movie* movie = character ? character->movie : nullptr;
     if (!movie && timeline) movie = timeline->movie;
     return movie && movie->usesOrk2();
 }
@@ -146,7 +146,7 @@ DisplayObject::~DisplayObject() {
 // The timeline goes with its object; a whole movie is left to the collector, because others may still show
 // what it defines.
 void DisplayObject::releaseTimeline() {
-    TimelineThread* own = hasOwnTimeline() ? timeline.get() : nullptr;
+    Timeline* own = hasOwnTimeline() ? timeline.get() : nullptr;
     timeline = nullptr;
     if (!own) return;
     own->displayObject = nullptr;

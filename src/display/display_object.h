@@ -21,7 +21,7 @@ struct DrawContext;
 struct FillColorRecord;
 class Graphics;
 class Matrix4;
-class MovieThread;
+class Movie;
 class PerspectiveSettings;
 struct PlacementRecord;
 class Player;
@@ -33,7 +33,7 @@ struct Scale9Grid;
 class ShaderProgram;
 class TextRenderSettings;
 struct TextSelection;
-class TimelineThread;
+class Timeline;
 class VideoView;
 
 // Which scroll rectangles count: those of the last picture, by which scripts know the size of an object, or
@@ -109,7 +109,7 @@ class DisplayObject : public GCFinalizable {
     Character* character = nullptr;
     int32_t depth = 0;
     uint32_t flags = 0;
-    Member<TimelineThread> timeline;         // that plays it; null for shapes, text, bitmaps
+    Member<Timeline> timeline;               // that plays it; null for shapes, text, bitmaps
     RenderContext* renderContext = nullptr;  // whose surface it draws into; counted
     Matrix matrix;                           // into the parent's space
     RasterEdge* renderEdges = nullptr;       // the render cache: what the last draw produced
@@ -167,7 +167,7 @@ class DisplayObject : public GCFinalizable {
     bool isInMask() const;        // or is one
     bool hasOwnTimeline() const;  // it is a clip, or a button, text or video that scripts see as one
     bool isOrk2Content() const;   // its character, or it, belongs to a movie of the second script machine
-    const MovieThread* contentMovie() const;  // that its content comes from; null: of none
+    const Movie* contentMovie() const;  // that its content comes from; null: of none
     DisplayObject* childByName(const Ork1Atom& name);
     bool isSelfOrDescendantOf(const DisplayObject* other) const;
     // The next object of the tree below `root`, children before siblings; null behind the last one.
@@ -192,7 +192,7 @@ class DisplayObject : public GCFinalizable {
 
     // --- removal.cpp, for containers
     // False when there is nothing at that depth, or it stays until its handlers have run.
-    bool removeChildAtDepth(int32_t depth, TimelineThread* onlyWithTimeline = nullptr);
+    bool removeChildAtDepth(int32_t depth, Timeline* onlyWithTimeline = nullptr);
     void destroyChildren();
     bool removeAllChildren();  // with their unload handlers; true when some are queued
 
@@ -248,8 +248,8 @@ class DisplayObject : public GCFinalizable {
     // Of the first machine's object, as scripts set it: "enabled", "tabEnabled", "useHandCursor" and so on.
     bool boolMember(const char* name, bool defaultValue);
     bool trackAsMenu();
-    TimelineThread* scopeTimeline() const;  // whose variables its texts and code mean; null: none
-    void focusBounds(Rect* out);            // what a focus rectangle surrounds; twips of the stage
+    Timeline* scopeTimeline() const;  // whose variables its texts and code mean; null: none
+    void focusBounds(Rect* out);      // what a focus rectangle surrounds; twips of the stage
 
     // --- render_cache.cpp and drawing
     void draw(const DrawContext& context, const Scale9Grid* grid, bool transient, bool clipOnly);

@@ -10,7 +10,7 @@
 #include "foundation/digest.h"
 #include "foundation/numbers.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "foundation/numbers.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "raster/fills/fill_color_record.h"
 #include "raster/scan/raster_edge.h"
 #include "security/quiet_check.h"
@@ -399,7 +399,7 @@ bool HitTest::covers(DisplayObject& object, const Place& inside) {
 }
 
 bool HitTest::isClosed(const DisplayObject& object) {
-    const MovieThread* const movie = asker ? object.contentMovie() : nullptr;
+    const Movie* const movie = asker ? object.contentMovie() : nullptr;
     SecurityContext* const owner = movie ? movie->securityContext.get() : nullptr;
     if (!owner || owner == asker || owner == open_) return false;
     const QuietCheck quiet(object.player());

@@ -7,7 +7,7 @@
 #include "memory/page_heap.h"
 #include "player/calls/bitmap.h"
 #include "player/core/player.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 #include "raster/bitmap_surface.h"
 
 // Lies in low memory that is not collected: no word of an object that holds its address looks like a

@@ -8,7 +8,7 @@
 #include "player/calls/ork1.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/object/ork1_object.h"
 
 // What the mouse and the keyboard focus ask of objects; mostly scripts have the answers.
@@ -56,8 +56,8 @@ bool DisplayObject::trackAsMenu() {
 }
 
 // Whose variables the object's texts and code mean: buttons and texts have none of their own.
-TimelineThread* DisplayObject::scopeTimeline() const {
-    auto boundTimeline = [](const DisplayObject& object) -> TimelineThread* {
+Timeline* DisplayObject::scopeTimeline() const {
+    auto boundTimeline = [](const DisplayObject& object) -> Timeline* {
         const DisplayObject* owner = object.timeline ? object.timeline->displayObject.get() : nullptr;
         return owner ? owner->timeline.get() : nullptr;
     };
@@ -65,7 +65,7 @@ TimelineThread* DisplayObject::scopeTimeline() const {
     for (const DisplayObject* object = this; object; object = object->parent) {
         const CharacterKind kind = object->character ? object->character->kind : kStageKind;
         if (kind == kButtonKind || kind == kEditTextKind) continue;
-        if (TimelineThread* scope = boundTimeline(*object)) return scope;
+        if (Timeline* scope = boundTimeline(*object)) return scope;
     }
     return nullptr;
 }

@@ -34,7 +34,7 @@ static void giveBack(DisplayObject& child, const DisplayObject& asItWas) {
     child.invalidate();
 }
 
-PageView::PageView(TimelineThread& timeline)
+PageView::PageView(Timeline& timeline)
     : timeline_(timeline),
       clip_(timeline.displayObject),
       outer_(std::exchange(timeline.player->displayList.page, this)),
@@ -110,7 +110,7 @@ void PageView::noteWhatLeaves(int32_t frame) {
     TagReader tags = timeline_.firstTag();
     int32_t framesToRun = frame + 1;
     int32_t highestBelow = -1;  // of what stands below a child that a script has listed
-    if (const TimelineThread::Playhead now = timeline_.playhead(); frame > now.frame) {
+    if (const Timeline::Playhead now = timeline_.playhead(); frame > now.frame) {
         tags.position = now.position;
         framesToRun = frame - now.frame + now.isInFrame;
         for (const DisplayObject* child = clip_->firstChild; child; child = child->nextSibling) {

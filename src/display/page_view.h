@@ -6,7 +6,7 @@
 
 #include "display/display_list.h"
 #include "memory/root_region.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 
 class DisplayObject;
 
@@ -17,7 +17,7 @@ class DisplayObject;
 // Only on the stack: `DisplayList::page` names the innermost. A page's new clips may print, too.
 class PageView {
   public:
-    explicit PageView(TimelineThread& timeline);
+    explicit PageView(Timeline& timeline);
     ~PageView();
     PageView(const PageView&) = delete;
     PageView& operator=(const PageView&) = delete;
@@ -45,10 +45,10 @@ class PageView {
     void noteWhatLeaves(int32_t frame);
     void putBack();
 
-    TimelineThread& timeline_;
+    Timeline& timeline_;
     DisplayObject* const clip_;
     PageView* const outer_;
-    const TimelineThread::Playhead playhead_;
+    const Timeline::Playhead playhead_;
     const TrackedButton mouseButton_, keyButton_;  // a page may place them anew
     const int32_t instanceCounter_;
     bool isForGood_ = false;

@@ -22,7 +22,7 @@
 #include "player/core/rights.h"
 #include "player/movie/character.h"
 #include "player/movie/damage.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "raster/bitmap_surface.h"
 #include "security/context.h"
 #include "vm1/object/ork1_object.h"
@@ -74,7 +74,7 @@ bool getsDefaultName(const Character& character) {
 }
 
 void runFirstFrame(DisplayObject& object) {
-    TimelineThread* timeline = object.timeline;
+    Timeline* timeline = object.timeline;
     if (timeline->currentFrame >= 0) return;  // a script has moved it already
     BuildScope building(object);
     object.decomposeMatrix();
@@ -82,8 +82,8 @@ void runFirstFrame(DisplayObject& object) {
 }
 
 // The timeline becomes the object's own, and scripts can see the object.
-void attachTimeline(DisplayObject& object, TimelineThread* timeline, bool steps) {
-    MovieThread* movie = object.character->movie;
+void attachTimeline(DisplayObject& object, Timeline* timeline, bool steps) {
+    Movie* movie = object.character->movie;
     const bool scripted = !movie->usesOrk2();
     object.timeline = timeline;
     timeline->displayObject = &object;
@@ -100,17 +100,17 @@ void attachTimeline(DisplayObject& object, TimelineThread* timeline, bool steps)
 // Without frames there is nothing to step; those of the first machine hear of events in that way.
 void giveEmptyTimeline(DisplayObject& object) {
     Player& player = object.player();
-    auto* timeline = gcNew<TimelineThread>(player.gc, 0, &player);
+    auto* timeline = gcNew<Timeline>(player.gc, 0, &player);
     if (timeline) attachTimeline(object, timeline, !object.isOrk2Content());
 }
 
-void reportMissingCharacter(const TimelineThread& clip, int32_t depth) {
+void reportMissingCharacter(const Timeline& clip, int32_t depth) {
     reportDamage(*clip.movie, "frame " + std::to_string(clip.currentFrame + 1) +
                                   " places a character that is not defined, at depth " +
                                   std::to_string(depth));
 }
 
-void setClipActions(TimelineThread& timeline, const PlacementRecord& record) {
+void setClipActions(Timeline& timeline, const PlacementRecord& record) {
     if (!(record.flags & PlacementRecord::kClipActions) || !record.clipActions) return;
     auto* actions = gcNew<ClipActions>(timeline.player->gc, 0);
     if (!actions) return;
@@ -120,7 +120,7 @@ void setClipActions(TimelineThread& timeline, const PlacementRecord& record) {
     timeline.clipActions = actions;
 }
 
-void setInitObject(TimelineThread& timeline, Ork1Object* initObject) {
+void setInitObject(Timeline& timeline, Ork1Object* initObject) {
     Player& player = *timeline.player;
     if (!initObject) return;
     const SecurityContext* running = player.rights.asker;
@@ -275,8 +275,8 @@ int DisplayList::takeOverTracking(DisplayObject& button) {
 
 void DisplayList::buildClip(DisplayObject& object, const PlacementRecord& record) {
     const auto* sprite = object.character->as<SpriteCharacter>();
-    MovieThread* movie = object.character->movie;
-    TimelineThread* timeline;
+    Movie* movie = object.character->movie;
+    Timeline* timeline;
     if (!sprite && !movie->displayObject && !(record.flags & PlacementRecord::kOwnMovie)) {
         timeline = movie;  // plays as it arrives
     } else {
@@ -284,7 +284,7 @@ void DisplayList::buildClip(DisplayObject& object, const PlacementRecord& record
             bitmap_calls::createPerspective(object);
             return;
         }
-        timeline = gcNew<TimelineThread>(player->gc, 0, player);
+        timeline = gcNew<Timeline>(player->gc, 0, player);
         if (!timeline) return;
         if (sprite) {
             timeline->setFrames(movie->bytes, sprite->dataOffset, sprite->dataOffset + sprite->dataLength,
@@ -302,7 +302,7 @@ void DisplayList::buildClip(DisplayObject& object, const PlacementRecord& record
         timeline->dispatchClipEvent(kInitializeEvent);
         if (timeline->frameCount > 0 || getMovieVersion(movie) < 6) {
             timeline->dispatchClipEvent(kLoadEvent);
-            timeline->state |= TimelineThread::kLoadSent;
+            timeline->state |= Timeline::kLoadSent;
         }
     }
     setInitObject(*timeline, record.initObject);
@@ -324,7 +324,7 @@ static void releaseMainObject(DisplayObject& root) {
 }
 
 // The object stays what it is to its parent: name, place, looks and clip actions.
-void DisplayList::showMovieIn(DisplayObject& object, MovieThread& movie) {
+void DisplayList::showMovieIn(DisplayObject& object, Movie& movie) {
     releaseMainObject(object);
     movie.clipActions = object.timeline->clipActions;
     object.invalidateDrawnArea();
@@ -350,7 +350,7 @@ void DisplayList::initPlacedObject(DisplayObject* object) {
         return;
     }
     object->flags |= DisplayObject::kInitialized;
-    TimelineThread* timeline = object->timeline;
+    Timeline* timeline = object->timeline;
     const bool forRunningCode = object->hasFlag(DisplayObject::kPlacedByScript) && actions.contextDepth > 0;
     if (object->isClip() && !forRunningCode) {
         queueActions(actions.actionQueues[Ork1Actions::kConstructQueue], nullptr, 0, timeline, -1,

@@ -4,7 +4,7 @@
 #include "display/placement_record.h"
 #include "player/movie/movie_bytes.h"
 #include "player/movie/tags.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 
 namespace {
 
@@ -42,7 +42,7 @@ void take(DisplayObject& to, const DisplayObject& from, Rect DisplayObjectExtens
 
 // In any frame, not only in those that have run.
 bool timelineSetsTabIndexOf(const DisplayObject& object) {
-    const TimelineThread* const timeline = object.parent ? object.parent->timeline.get() : nullptr;
+    const Timeline* const timeline = object.parent ? object.parent->timeline.get() : nullptr;
     if (!timeline || !timeline->bytes) return false;
     TagReader tags = timeline->firstTag();
     for (int code; (code = tags.readTagHeader(timeline->bytes->size())) > 0; tags.position = tags.tagEnd) {

@@ -10,7 +10,7 @@
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 
 // How objects leave the stage.
 //
@@ -71,13 +71,13 @@ void DisplayList::removeNow(Member<DisplayObject>* link, Leaving how) {
 
 // Queues the handlers of the clip and of what is in it that want to see it go. True: there are some.
 bool DisplayList::queueUnload(DisplayObject* clip) {
-    TimelineThread* timeline = clip->timeline;
-    if (timeline->state & TimelineThread::kUnloadSent) return true;  // it waits already
+    Timeline* timeline = clip->timeline;
+    if (timeline->state & Timeline::kUnloadSent) return true;  // it waits already
     ActionQueue* main = actions.actionQueues[Ork1Actions::kMainQueue];
     const bool handlersRun = !main->closed;
     bool queued = handlersRun && clip->removeAllChildren();
     if (handlersRun && timeline->dispatchClipEvent(kUnloadEvent)) queued = true;
-    timeline->state |= TimelineThread::kUnloadSent;
+    timeline->state |= Timeline::kUnloadSent;
     if (!queued) return false;  // it goes at once, with all that it has queued
     main->neutralizeTimeline(timeline);
     actions.actionQueues[Ork1Actions::kDeferredQueue]->neutralizeTimeline(timeline);
@@ -96,7 +96,7 @@ bool DisplayList::unlinkChild(Member<DisplayObject>* link, Leaving how) {
     }
     if (!inRemovalPass && !PageView::isOnlyShown(*child) && hasUnloadHandlers(*child)) {
         // One whose parent goes waits at its own depth, which that parent's timeline may still want.
-        if (child->depth < 0 && (child->timeline->state & TimelineThread::kUnloadSent)) return false;
+        if (child->depth < 0 && (child->timeline->state & Timeline::kUnloadSent)) return false;
         if (queueUnload(child)) {
             if (lastFound.get() == child) lastFound = {};
             *link = child->nextSibling;
@@ -114,10 +114,10 @@ void DisplayList::processDeferredRemovals() {
     if (!removalsPending || !actions.actionQueues[Ork1Actions::kMainQueue]->isEmpty()) return;
     removalsPending = false;
     inRemovalPass = true;
-    SafeList<TimelineThread>::Iterator all(timelines);
-    while (TimelineThread* timeline = all.next()) {
+    SafeList<Timeline>::Iterator all(timelines);
+    while (Timeline* timeline = all.next()) {
         DisplayObject* object = timeline->displayObject;
-        if (!object || !(timeline->state & TimelineThread::kUnloadSent) || object->isOrk2Content()) continue;
+        if (!object || !(timeline->state & Timeline::kUnloadSent) || object->isOrk2Content()) continue;
         Member<DisplayObject> alone = object;  // what was around it has gone before it
         Member<DisplayObject>* link = object->parent ? findChild(object->parent, object) : &alone;
         if (*link) removeNow(link);
@@ -127,7 +127,7 @@ void DisplayList::processDeferredRemovals() {
 
 // --- Containers
 
-bool DisplayObject::removeChildAtDepth(int32_t wanted, TimelineThread* onlyWithTimeline) {
+bool DisplayObject::removeChildAtDepth(int32_t wanted, Timeline* onlyWithTimeline) {
     DisplayList& list = player().displayList;
     Member<DisplayObject>* link = onlyWithTimeline ? &firstChild : list.findDepth(this, wanted);
     if (onlyWithTimeline) {
@@ -168,7 +168,7 @@ bool DisplayObject::removeAllChildren() {
         const bool waits = clip ? list.queueUnload(child) : child->removeAllChildren();
         anyWaits |= waits;
         if (waits && (clip || child->isTextField())) {
-            if (child->hasOwnTimeline()) child->timeline->state |= TimelineThread::kUnloadSent;
+            if (child->hasOwnTimeline()) child->timeline->state |= Timeline::kUnloadSent;
             link = &child->nextSibling;
         } else {
             if (list.lastFound.get() == child) list.lastFound = {};

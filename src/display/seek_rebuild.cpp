@@ -12,7 +12,7 @@
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 
 // A timeline cannot undo what its tags have done. When it goes back it therefore runs from the first frame on
 // into an empty child list, and that list is then merged with the old one: old objects that the new frame has

@@ -11,7 +11,7 @@
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/shape_reader.h"
 #include "player/movie/tags.h"
 
@@ -46,7 +46,7 @@ bool StaticTextReader::readRecord() {
     const uint8_t flags = reader_.readU8();
     if (!flags) return false;
     if (flags & kHasFont) {
-        const MovieThread* movie = object_.character->movie;
+        const Movie* movie = object_.character->movie;
         font = movie ? movie->dictionary.findAs<FontCharacter>(reader_.readU16()) : nullptr;
     }
     if (flags & kHasColor) color = reader_.readRgba(withAlpha_);

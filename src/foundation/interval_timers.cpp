@@ -9,7 +9,7 @@
 
 struct IntervalTimerManager::IntervalTimer {
     int32_t id;
-    const MovieThread* movie;
+    const Movie* movie;
     std::unique_ptr<TimerCallback> callback;
     uint64_t interval;  // microseconds, like `due`: the millisecond clock wraps
     bool repeats;
@@ -23,7 +23,7 @@ IntervalTimerManager::IntervalTimerManager() = default;
 IntervalTimerManager::~IntervalTimerManager() = default;
 
 int32_t IntervalTimerManager::add(std::unique_ptr<TimerCallback> callback, double intervalMs, bool repeats,
-                                  const MovieThread* movie) {
+                                  const Movie* movie) {
     assert(script_thread::isCurrent());
     constexpr double kLongest = 1e15;
     // The comparison also catches NaN.
@@ -61,7 +61,7 @@ const SecurityContext* IntervalTimerManager::ownerOf(int32_t id) {
     return timer ? timer->callback->owner() : nullptr;
 }
 
-void IntervalTimerManager::cancelMovie(const MovieThread* movie) {
+void IntervalTimerManager::cancelMovie(const Movie* movie) {
     for (auto& [id, timer] : timers_) {
         timer->cancelled |= timer->movie == movie;
     }

@@ -4,7 +4,7 @@
 #include <map>
 #include <memory>
 
-class MovieThread;
+class Movie;
 class SecurityContext;
 
 // What a timer calls. Each script machine derives its own record, which is a root region for the function,
@@ -39,13 +39,12 @@ class IntervalTimerManager {
     ~IntervalTimerManager();
 
     // An interval below 1 ms counts as 1. The movie is only compared, never followed. Ids count from 1.
-    int32_t add(std::unique_ptr<TimerCallback> callback, double intervalMs, bool repeats,
-                const MovieThread* movie);
+    int32_t add(std::unique_ptr<TimerCallback> callback, double intervalMs, bool repeats, const Movie* movie);
     // A script that forgets its timers must not fill the memory: it gets no more then.
     bool isFull() const { return timers_.size() >= 1 << 16; }
     Cancelled cancel(int32_t id, const SecurityContext* caller);
     const SecurityContext* ownerOf(int32_t id);  // null when cancelled
-    void cancelMovie(const MovieThread* movie);
+    void cancelMovie(const Movie* movie);
     void cancelAll();
 
     // Fires what is due, in order of due time and each timer at most once. The next interval begins when the

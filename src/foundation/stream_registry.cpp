@@ -51,7 +51,7 @@ void StreamRegistry::notifyMatching(const Player* owner) {
     });
 }
 
-void StreamRegistry::notifyMatching(const MovieThread* movie) {
+void StreamRegistry::notifyMatching(const Movie* movie) {
     forEach([=](RegisteredStream& stream) {
         if (stream.movie() == movie) {
             stream.abandon();

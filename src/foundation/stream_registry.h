@@ -6,7 +6,7 @@
 
 #include "foundation/platform_thread.h"
 
-class MovieThread;
+class Movie;
 class Player;
 class SocketBase;
 class StreamRegistry;
@@ -39,8 +39,8 @@ class RegisteredStream {
 
     // The movie that the item works for, or null. The collector does not see it:
     // `StreamRegistry::notifyMatching` must be called before the movie goes.
-    MovieThread* movie() const { return reinterpret_cast<MovieThread*>(~hiddenMovie_); }
-    void setMovie(MovieThread* movie) { hiddenMovie_ = ~reinterpret_cast<uintptr_t>(movie); }
+    Movie* movie() const { return reinterpret_cast<Movie*>(~hiddenMovie_); }
+    void setMovie(Movie* movie) { hiddenMovie_ = ~reinterpret_cast<uintptr_t>(movie); }
 
   private:
     uintptr_t hiddenMovie_ = ~uintptr_t(0);  // complement of the address
@@ -57,7 +57,7 @@ class StreamRegistry {
     void purgeFinished(const Player* owner);
     // Abandons the URL streams of a player, or all items that work for a movie.
     void notifyMatching(const Player* owner);
-    void notifyMatching(const MovieThread* movie);
+    void notifyMatching(const Movie* movie);
     // The player is being destroyed: ends its items, waiting up to 2 seconds for other threads.
     void closeOwned(const Player* owner);
 

@@ -3,7 +3,7 @@
 
 #include "player/core/messages.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/context.h"
 #include "security/kept_apart.h"
 #include "security/load_request.h"

@@ -7,7 +7,7 @@
 #include "security/context.h"
 #include "security/known_sites.h"
 
-class MovieThread;
+class Movie;
 class Player;
 
 // Makes the contexts and domain records of one player and finds them again: contexts by the exact text of

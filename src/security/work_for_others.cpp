@@ -2,14 +2,14 @@
 #include <climits>
 
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/quiet_check.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
 
 // In whose name a function works that one movie has and another one calls.
 
-static int depthOf(const MovieThread* movie) {
+static int depthOf(const Movie* movie) {
     int depth = 0;
     for (; movie->parentMovie; movie = movie->parentMovie) ++depth;
     return depth + !movie->isRoot();
@@ -17,7 +17,7 @@ static int depthOf(const MovieThread* movie) {
 
 int SecurityManager::depthOf(const SecurityContext& ofSite) const {
     int least = INT_MAX;  // stays where the site has no movie any more
-    for (const MovieThread* movie : player.loadedMovies) {
+    for (const Movie* movie : player.loadedMovies) {
         const SecurityContext* const context = movie->securityContext;
         if (context && !context->dataOnly && context->exactRecord == ofSite.exactRecord)
             least = std::min(least, ::depthOf(movie));

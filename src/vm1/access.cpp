@@ -3,7 +3,7 @@
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/kept_apart.h"
 #include "security/quiet_check.h"
 #include "security/scoped_context.h"
@@ -23,7 +23,7 @@ static bool isLentTo(SecurityContext& own, const SecurityContext& its) {
 bool Ork1Machine::canAccessSlowly(Ork1Object& object, Access kind) {
     SecurityContext *const own = player.rights.asker, *const its = object.securityContext;
     if (!own) return true;
-    const TimelineThread* clip = object.getDisplayObject();
+    const Timeline* clip = object.getDisplayObject();
     if (clip && !(its && areKeptApart(*own, *its))) {
         // A movie may be named and placed, though its variables are closed.
         if (kind == Access::kName && clip == clip->movie) return true;
@@ -47,13 +47,13 @@ void Ork1Machine::supplyClipPrototype(Ork1Object* clip) {
 }
 
 // A script can give any clip to a method as `this`.
-bool Ork1Machine::mayCallMethodsOf(TimelineThread& clip) {
+bool Ork1Machine::mayCallMethodsOf(Timeline& clip) {
     if (!domainsDiffer) return true;
     if (!clip.scriptObject) clip.ensureScriptObject(clip.movie, true);
     return !clip.scriptObject || canAccessObject(clip.scriptObject, Access::kUse);
 }
 
-bool Ork1Machine::mayWorkFor(TimelineThread& clip) {
+bool Ork1Machine::mayWorkFor(Timeline& clip) {
     const QuietCheck quiet(player);
     return mayCallMethodsOf(clip);
 }

@@ -1,5 +1,5 @@
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
 #include "vm1/guest_listeners.h"

@@ -9,7 +9,7 @@
 #include "memory/script_thread.h"
 #include "player/core/capabilities.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/quiet_check.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/text/selection.h"
@@ -61,7 +61,7 @@ void focusChanged(Player& player, DisplayObject* from, DisplayObject* to) {
 
 // The empty clip was its loader's, as that of a picture goes on to be. A watcher or a text field left there
 // would spy on a movie of another site.
-static void takeClipFromLoader(MovieThread& movie) {
+static void takeClipFromLoader(Movie& movie) {
     Ork1Object& object = *movie.scriptObject;
     SecurityContext* const loader = object.securityContext;
     if (loader && movie.securityContext->dataOnly) return;
@@ -72,7 +72,7 @@ static void takeClipFromLoader(MovieThread& movie) {
     object.clearProperties();
 }
 
-void movieOpened(MovieThread& movie) {
+void movieOpened(Movie& movie) {
     Ork1Machine& machine = *movie.player->ork1;
     Ork1Object* object = movie.scriptObject;
     if (!object) return;
@@ -90,7 +90,7 @@ void movieOpened(MovieThread& movie) {
     }
 }
 
-void movieStopped(const MovieThread& movie) {
+void movieStopped(const Movie& movie) {
     Ork1Machine* const machine = movie.player->ork1;
     if (!machine) return;
     if (movie.isRoot()) machine->clipLoads->broken.clear();
@@ -119,7 +119,7 @@ static const DisplayObject* closedClipAround(const DisplayObject& object) {
 
 // The scripts of a closed clip look for both in there. What lies elsewhere keeps its whole path, which they
 // do not take for something of their own.
-OwnedText dropTargetPath(DisplayObject& dragged, TimelineThread& clip) {
+OwnedText dropTargetPath(DisplayObject& dragged, Timeline& clip) {
     DisplayObject* const guest = oldGuestAround(&dragged);
     if (guest == clip.displayObject || guest != oldGuestAround(clip.displayObject)) return {};
     Ork1Machine& machine = *clip.player->ork1;
@@ -136,9 +136,9 @@ OwnedText dropTargetPath(DisplayObject& dragged, TimelineThread& clip) {
 
 // --- Clips and their script objects
 
-Ork1Object* newClipObject(TimelineThread& clip) {
+Ork1Object* newClipObject(Timeline& clip) {
     auto* object = gcNew<Ork1ClipObject>(clip.player->gc, 0, *clip.player, &clip);
-    MovieThread* movie = clip.movie;
+    Movie* movie = clip.movie;
     if (object && movie && movie->securityContext) object->securityContext = movie->securityContext;
     return object;
 }
@@ -147,20 +147,20 @@ void clearClipObject(Ork1Object& object) {
     object.clearProperties();
 }
 
-void applyInitObject(TimelineThread& clip) {
+void applyInitObject(Timeline& clip) {
     clip.player->ork1->applyInitObject(&clip);
 }
 
-void initClipClass(TimelineThread& clip) {
+void initClipClass(Timeline& clip) {
     clip.player->ork1->initClipClass(&clip);
 }
 
-void refreshEventFlags(TimelineThread& clip) {
+void refreshEventFlags(Timeline& clip) {
     if (clip.scriptObject) clip.scriptObject->cacheEventFlags();
 }
 
 // What the player asks of a clip, it asks with the clip's own rights. Undefined: there is no such member.
-static Ork1Atom memberOf(TimelineThread& clip, const char* name) {
+static Ork1Atom memberOf(Timeline& clip, const char* name) {
     Ork1Atom value;
     if (!clip.scriptObject) return value;
     ExactRights rights(*clip.player, clip.scriptObject->securityContext);
@@ -168,13 +168,13 @@ static Ork1Atom memberOf(TimelineThread& clip, const char* name) {
     return value;
 }
 
-bool boolMember(TimelineThread& clip, const char* name, bool defaultValue) {
+bool boolMember(Timeline& clip, const char* name, bool defaultValue) {
     const Ork1Atom value = memberOf(clip, name);
     return value.isUndefined() ? defaultValue : clip.player->ork1->toBoolean(value);
 }
 
-DisplayObject* hitArea(TimelineThread& clip) {
-    TimelineThread* area = clip.player->ork1->clipOf(memberOf(clip, "hitArea"));
+DisplayObject* hitArea(Timeline& clip) {
+    Timeline* area = clip.player->ork1->clipOf(memberOf(clip, "hitArea"));
     return area ? area->displayObject.get() : nullptr;
 }
 

@@ -7,7 +7,7 @@
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "vm1/object/ork1_hashtable.h"
 #include "vm1/ork1_machine.h"
@@ -79,7 +79,7 @@ Ork1Object* Ork1Machine::classOfClip(const DisplayObject& object) {
     return record && record->value.get().isObject() ? record->value.get().object() : nullptr;
 }
 
-void Ork1Machine::initClipClass(TimelineThread* clip) {
+void Ork1Machine::initClipClass(Timeline* clip) {
     DisplayObject* const object = clip->displayObject;
     Ork1Object* const scriptObject = clip->scriptObject;
     if (!object || !object->character || !scriptObject) return;
@@ -93,8 +93,7 @@ void Ork1Machine::initClipClass(TimelineThread* clip) {
         return;
     }
 
-    const bool onLoadQueued =
-        (clip->state & TimelineThread::kLoadSent) && (scriptObject->eventFlags & kLoadEvent);
+    const bool onLoadQueued = (clip->state & Timeline::kLoadSent) && (scriptObject->eventFlags & kLoadEvent);
     Call call;
     call.function = constructor;
     call.thisObject = scriptObject;
@@ -105,8 +104,8 @@ void Ork1Machine::initClipClass(TimelineThread* clip) {
     // The constructor may have removed the clip.
     if (object->timeline != clip || !isClip || onLoadQueued) return;
     const bool hasOnLoad = scriptObject->cacheEventFlags() & kLoadEvent;
-    if (!(clip->state & TimelineThread::kLoadSent)) {
-        clip->state |= TimelineThread::kLoadSent;
+    if (!(clip->state & Timeline::kLoadSent)) {
+        clip->state |= Timeline::kLoadSent;
         clip->dispatchClipEvent(kLoadEvent);
     } else if (hasOnLoad) {
         // The event came when the clip was placed, before it had the methods of its class.
@@ -117,7 +116,7 @@ void Ork1Machine::initClipClass(TimelineThread* clip) {
 }
 
 // What attachMovie and its like were given for the clip: the members of an object.
-void Ork1Machine::applyInitObject(TimelineThread* clip) {
+void Ork1Machine::applyInitObject(Timeline* clip) {
     Ork1Object* const from = clip->pendingInitObject;
     // Whoever gave it may be of another site than the clip, which need not be able to read it.
     const auto pushNames = [&] {

@@ -3,7 +3,7 @@
 #include "display/placement_record.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/context.h"
 #include "vm1/ork1_machine.h"
 
@@ -41,7 +41,7 @@ PlacementRecord recordOf(const DisplayObject& object) {
 
 }  // namespace
 
-DisplayObject* Ork1Machine::duplicateClip(TimelineThread* source, Ork1Atom name, int32_t depth,
+DisplayObject* Ork1Machine::duplicateClip(Timeline* source, Ork1Atom name, int32_t depth,
                                           Ork1Object* initObject) {
     constexpr int32_t kLastDepth = 2130706428;
     DisplayObject* const original = source->displayObject;
@@ -70,7 +70,7 @@ void Ork1Machine::removeClipForScript(const DisplayObject* clip) {
         removeClip(clip->timeline);
 }
 
-void Ork1Machine::removeClip(TimelineThread* clip) {
+void Ork1Machine::removeClip(Timeline* clip) {
     DisplayObject* object = clip->displayObject;
     if (!object || !object->parent) return;
     if (clip == clip->movie && object->parent == player.displayList.stageRoot) {

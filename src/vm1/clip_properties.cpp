@@ -17,7 +17,7 @@
 #include "player/core/rendering.h"
 #include "player/core/rights.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/bound_variables.h"
 #include "vm1/clip_properties.h"
 #include "vm1/guest_movies.h"
@@ -65,7 +65,7 @@ const char* qualityText(const Player& player) {
 
 }  // namespace
 
-void settleSize(const TimelineThread& clip, int32_t property) {
+void settleSize(const Timeline& clip, int32_t property) {
     const DisplayObject* object = clip.displayObject;
     if (!object) return;
     const bool isPlace = property == kX || property == kY;  // a field may grow to its left
@@ -103,7 +103,7 @@ double Ork1Machine::getClipPropertyNumber(DisplayObject* object, uint32_t index)
     }
 }
 
-bool Ork1Machine::getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom* out) {
+bool Ork1Machine::getClipProperty(Timeline* clip, uint32_t index, Ork1Atom* out) {
     *out = Ork1Atom::undefined();
     DisplayObject* object = clip->displayObject;
     if (index >= kClipPropertyCount || !clip->movie || !object) return false;
@@ -216,7 +216,7 @@ void Ork1Machine::setClipProperty(DisplayObject* object, uint32_t index, double 
     }
 }
 
-void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Ork1Atom value) {
+void Ork1Machine::setClipMemberByName(Timeline* clip, int32_t property, Ork1Atom value) {
     DisplayObject* object = clip->displayObject;
     if (!object || property == kTarget || property == kDropTarget || property == kUrl) return;
     // The player's own content is moved by nobody else.
@@ -250,7 +250,7 @@ bool hasPassedOnName(DisplayObject& object) {
            object.player().ork1->childClip(object.parent, object.name) != &object;
 }
 
-void Ork1Machine::renameClip(TimelineThread* clip, Ork1Atom name) {
+void Ork1Machine::renameClip(Timeline* clip, Ork1Atom name) {
     for (Ork1ActionContext* context = player.displayList.actions.currentContext; context;
          context = context->previous) {
         if (context->target == clip) context->target = nullptr;  // `this` is made anew

@@ -3,14 +3,14 @@
 #include <cstdint>
 
 class DisplayObject;
-class TimelineThread;
+class Timeline;
 
 // Whether the object only waits for its handlers to see it go, and the next one has its name already.
 bool hasPassedOnName(DisplayObject& object);
 
 // Before a script reads or writes that property: a clip is as large as what scripts have just written into
 // its texts. May run scripts.
-void settleSize(const TimelineThread& clip, int32_t property);
+void settleSize(const Timeline& clip, int32_t property);
 
 const char* clipPropertyName(uint32_t property);  // "_x" and so on
 

@@ -4,7 +4,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/clip_properties.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
@@ -20,15 +20,14 @@ CodePlace::Kind kindWithoutClip(const Ork1ActionContext* context) {
     return context && context->function && !context->ownClip() ? CodePlace::kGone : CodePlace::kNoTarget;
 }
 
-TimelineThread& lentClip(Ork1Machine& machine, CodePlace::Kind kind) {
-    const TimelineThread* const movie =
-        kind == CodePlace::kGone ? contextOf(machine)->ownClipOrMovie() : nullptr;
+Timeline& lentClip(Ork1Machine& machine, CodePlace::Kind kind) {
+    const Timeline* const movie = kind == CodePlace::kGone ? contextOf(machine)->ownClipOrMovie() : nullptr;
     return movie ? *machine.rootClipOf(movie->displayObject)->timeline : mainMovieOfCode(machine.player);
 }
 
 }  // namespace
 
-CodePlace::CodePlace(Ork1Machine& machine, TimelineThread* clip)
+CodePlace::CodePlace(Ork1Machine& machine, Timeline* clip)
     : kind(clip ? kOwn : kindWithoutClip(contextOf(machine))), clip(clip ? *clip : lentClip(machine, kind)) {}
 
 bool CodePlace::isKept(Ork1Atom name) const {

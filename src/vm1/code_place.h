@@ -3,7 +3,7 @@
 #include "vm1/object/ork1_atom.h"
 
 class Ork1Machine;
-class TimelineThread;
+class Timeline;
 
 // The clip at which the names and paths of running code begin: its own, or the one that SetTarget has chosen.
 //
@@ -26,7 +26,7 @@ class CodePlace {
         kNoTarget,  // SetTarget has found nothing, or no code asks
     };
 
-    CodePlace(Ork1Machine& machine, TimelineThread* clip);  // null: the code has none
+    CodePlace(Ork1Machine& machine, Timeline* clip);  // null: the code has none
 
     // To code that names no object: may it have the variable, and call the function with the clip as `this`?
     bool lends(Ork1Atom name) const { return kind == kOwn || !isKept(name); }
@@ -35,7 +35,7 @@ class CodePlace {
     bool lendsWay() const { return kind != kGone; }
 
     const Kind kind;
-    TimelineThread& clip;
+    Timeline& clip;
 
   private:
     bool isKept(Ork1Atom name) const;

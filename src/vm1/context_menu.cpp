@@ -1,7 +1,7 @@
 #include "display/display_object.h"
 #include "player/calls/menu.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "vm1/ork1_machine.h"
 

@@ -6,7 +6,7 @@
 #include "player/core/player.h"
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tags.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
@@ -25,7 +25,7 @@ namespace {
 // Whatever the class library does has nothing to do with the code that happens to need it first.
 class LibraryRun {
   public:
-    LibraryRun(Player& player, SecurityContext* context, MovieThread* movie)
+    LibraryRun(Player& player, SecurityContext* context, Movie* movie)
         : player_(player), rights_(player, context), movie_(player, movie) {
         player.scriptRun.settingUpGlobals = player.scriptRun.installingClassLibrary = true;
     }
@@ -45,10 +45,10 @@ bool Ork1Machine::initGlobalObject() {
     SecurityContext& needsIt = *player.rights.asker;
     SecurityContext* clone =
         player.securityManager->cloneContext(needsIt.isForSeveral() ? *needsIt.owner : needsIt);
-    MovieThread* movie = clone ? MovieThread::create(&player) : nullptr;
+    Movie* movie = clone ? Movie::create(&player) : nullptr;
     if (!movie) return false;
     constexpr uint8_t kLibraryVersion = 8;
-    movie->levelNumber = MovieThread::kGlobalLevel;
+    movie->levelNumber = Movie::kGlobalLevel;
     movie->version = kLibraryVersion;
     movie->caseSensitive = true;
     movie->securityContext = clone;
@@ -90,7 +90,7 @@ bool Ork1Machine::initGlobalObject() {
     return true;
 }
 
-void Ork1Machine::runFirstFrameActions(MovieThread* movie) {
+void Ork1Machine::runFirstFrameActions(Movie* movie) {
     constexpr uint32_t kHeader = 8;
     TagReader tags(ork1Library, kHeader, ork1LibrarySize);
     Rect frame;

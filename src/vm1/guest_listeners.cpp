@@ -87,22 +87,22 @@ void removeFrom(Ork1Object& list, Ork1Atom listener) {
 GuestListeners::GuestListeners(Player& player)
     : GCRootRegion(player.gc), player_(player), entries_(player.gc), tidyAt_(kFewEntries) {}
 
-MovieThread* GuestListeners::Entry::guest() const {
-    return guestRef ? static_cast<MovieThread*>(guestRef->get()) : nullptr;
+Movie* GuestListeners::Entry::guest() const {
+    return guestRef ? static_cast<Movie*>(guestRef->get()) : nullptr;
 }
 
-MovieThread* GuestListeners::runningGuest() const {
+Movie* GuestListeners::runningGuest() const {
     const Ork1ActionContext* first = player_.displayList.actions.currentContext;
     while (first && first->previous) first = first->previous;
     if (!first) return oldGuestMovieAround(player_.currentMovie);
-    MovieThread* const guest = first->function ? oldGuestMovieAround(runsFor_) : nullptr;
+    Movie* const guest = first->function ? oldGuestMovieAround(runsFor_) : nullptr;
     return guest ? guest : oldGuestMovieAround(first->ownClipOrMovie());
 }
 
 void GuestListeners::added(Ork1Atom listener) {
     listener = listener.plain();
     if (!listener.isObject() && !listener.isClip()) return;
-    MovieThread* const guest = runningGuest();
+    Movie* const guest = runningGuest();
     if (!guest && entries_.empty()) return;
     const auto known = std::ranges::find_if(entries_, [&](const Entry& e) { return e.listener == listener; });
     if (known != entries_.end()) entries_.removeAt(uint32_t(known - entries_.begin()));
@@ -112,14 +112,14 @@ void GuestListeners::added(Ork1Atom listener) {
     entries_.add(Entry{listener, GC::getWeakRef(guest)});
 }
 
-MovieThread* GuestListeners::guestOf(Ork1Atom listener) const {
+Movie* GuestListeners::guestOf(Ork1Atom listener) const {
     for (uint32_t i = 0; i < entries_.size(); ++i) {
         if (entries_[i].listener == listener) return entries_[i].guest();
     }
     return nullptr;
 }
 
-void GuestListeners::movieStopped(const MovieThread& movie) {
+void GuestListeners::movieStopped(const Movie& movie) {
     if (movie.isRoot()) return entries_.clear();  // the globals go, too
     bool hadSome = false;
     for (Entry& entry : entries_) {

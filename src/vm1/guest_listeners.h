@@ -7,7 +7,7 @@
 #include "memory/root_region.h"
 #include "vm1/object/ork1_atom.h"
 
-class MovieThread;
+class Movie;
 class Ork1Object;
 class Player;
 
@@ -23,19 +23,19 @@ class GuestListeners final : public GCRootRegion {
 
     // The guest whose event it is that scripts run for, or null. The machine tells for which movie the player
     // has begun to run them; null: they have ended.
-    MovieThread* runningGuest() const;
-    void runsFor(MovieThread* movie) { runsFor_ = movie; }
+    Movie* runningGuest() const;
+    void runsFor(Movie* movie) { runsFor_ = movie; }
 
-    void added(Ork1Atom listener);                  // by the scripts that run, to any broadcaster
-    MovieThread* guestOf(Ork1Atom listener) const;  // null: none, or it has gone
-    void movieStopped(const MovieThread& movie);
+    void added(Ork1Atom listener);            // by the scripts that run, to any broadcaster
+    Movie* guestOf(Ork1Atom listener) const;  // null: none, or it has gone
+    void movieStopped(const Movie& movie);
     void beforeBroadcast() {  // a global that has named a listener may name another now
         if (reviewIsDue_) dropThoseOfNobody();
     }
 
   private:
     struct Entry {
-        MovieThread* guest() const;  // null: it has gone
+        Movie* guest() const;  // null: it has gone
 
         AtomMember1 listener;
         Member<GCWeakRef> guestRef;
@@ -45,7 +45,7 @@ class GuestListeners final : public GCRootRegion {
     void forgetUnlisted();
 
     Player& player_;
-    MovieThread* runsFor_ = nullptr;
+    Movie* runsFor_ = nullptr;
     CollectedList<Entry> entries_;
     uint32_t tidyAt_;  // so many entries
     bool reviewIsDue_ = false;

@@ -7,15 +7,15 @@
 #include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
 
-MovieThread& mainMovieOfCode(const Player& player) {
+Movie& mainMovieOfCode(const Player& player) {
     const Ork1ActionContext* const context = player.displayList.actions.currentContext;
-    MovieThread& main = mainMovieSeenFrom(context ? context->ownClipOrMovie() : nullptr, player);
+    Movie& main = mainMovieSeenFrom(context ? context->ownClipOrMovie() : nullptr, player);
     const SecurityContext* const rights = player.rights.asker;
     if (!main.usesOrk2() || !rights) return main;
-    if (MovieThread* const guest = player.ork1->guestListeners->runningGuest()) return *guest;
-    MovieThread* neighbour = nullptr;
+    if (Movie* const guest = player.ork1->guestListeners->runningGuest()) return *guest;
+    Movie* neighbour = nullptr;
     for (auto it = player.loadedMovies.rbegin(); it != player.loadedMovies.rend(); ++it) {
-        MovieThread* const movie = *it;
+        Movie* const movie = *it;
         if (!movie->displayObject || !isOldGuest(*movie->displayObject)) continue;
         if (movie->securityContext == rights) return *movie;
         if (!neighbour && movie->securityContext->domainRecord() == rights->domainRecord()) neighbour = movie;

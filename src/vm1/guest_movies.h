@@ -2,7 +2,7 @@
 
 #include "display/display_object.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 // An old guest is a movie of the first machine that one of the second has loaded, or that has taken its
 // place. Its scripts know nothing of what is around it, and take it for the movie of level 0: paths begin at
@@ -10,7 +10,7 @@
 
 inline bool isOldGuest(const DisplayObject& object) {
     if (!object.hasOwnTimeline()) return false;  // shapes and old texts share that of the clip around them
-    const MovieThread* movie = object.timeline->movie;
+    const Movie* movie = object.timeline->movie;
     return object.timeline == movie && !movie->usesOrk2() && movie->parentMovie &&
            movie->parentMovie->usesOrk2();
 }
@@ -21,7 +21,7 @@ inline DisplayObject* oldGuestAround(DisplayObject* object) {
     return object;
 }
 
-inline MovieThread* oldGuestMovieAround(const TimelineThread* clip) {
+inline Movie* oldGuestMovieAround(const Timeline* clip) {
     const DisplayObject* guest = clip ? oldGuestAround(clip->displayObject) : nullptr;
     return guest ? guest->timeline->movie.get() : nullptr;
 }
@@ -30,7 +30,7 @@ inline MovieThread* oldGuestMovieAround(const TimelineThread* clip) {
 inline DisplayObject* levelSeenFrom(DisplayObject* clip, int32_t level) {
     DisplayObject* const guest = level == 0 ? oldGuestAround(clip) : nullptr;
     if (guest) return guest;
-    const MovieThread* movie = clip->player().findLevel(level);
+    const Movie* movie = clip->player().findLevel(level);
     return movie ? movie->displayObject.get() : nullptr;
 }
 
@@ -40,7 +40,7 @@ inline DisplayObject* parentSeenFrom(const DisplayObject& clip) {
 }
 
 // The main movie of the scripts of a clip, which may have left its place; null: of the movie whose code runs.
-inline MovieThread& mainMovieSeenFrom(const TimelineThread* clip, const Player& player) {
+inline Movie& mainMovieSeenFrom(const Timeline* clip, const Player& player) {
     if (!clip) clip = player.currentMovie;
     DisplayObject* guest = clip ? oldGuestAround(clip->displayObject) : nullptr;
     if (!guest && clip) guest = oldGuestAround(clip->movie->displayObject);
@@ -50,4 +50,4 @@ inline MovieThread& mainMovieSeenFrom(const TimelineThread* clip, const Player& 
 // Where paths begin for the code that runs, or that the player is about to call. Classes outlive the guest
 // that has brought them: when the player calls one of their functions, it runs in the guest that has come
 // after that one, of the same file if possible.
-MovieThread& mainMovieOfCode(const Player& player);
+Movie& mainMovieOfCode(const Player& player);

@@ -9,7 +9,7 @@
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "player/core/url_request.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
@@ -42,9 +42,9 @@ bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, Wante
     return true;
 }
 
-TimelineThread* findClip(const Requester& requester, const std::string& path) {
+Timeline* findClip(const Requester& requester, const std::string& path) {
     const Requester::Scope scope(requester);
-    MovieThread* const guest = oldGuestMovieAround(requester.place());
+    Movie* const guest = oldGuestMovieAround(requester.place());
     return requester.player.ork1->findTargetOutward(guest ? guest : requester.player.rootMovie.get(),
                                                     path.c_str());
 }
@@ -64,12 +64,12 @@ uint32_t ClipTarget::chooseNumber() const {
     return failure.place && findPlace() == failure.place ? failure.number : ++loads.count;
 }
 
-TimelineThread* ClipTarget::findPlace() const {
+Timeline* ClipTarget::findPlace() const {
     return level_ >= 0 ? player_.findLevel(level_) : findClip(requester_, path_);
 }
 
 bool ClipTarget::isTaken() const {
-    const TimelineThread* const now = findPlace();
+    const Timeline* const now = findPlace();
     return now && now->movie == now && now->movie->loadNumber > number_;
 }
 
@@ -79,19 +79,19 @@ bool ClipTarget::isGivenUp() const {
     return taker->loader_ == loader_ || (taker->unloads_ && taker->asker_ == asker_);
 }
 
-MovieThread* ClipTarget::openMovie() {
+Movie* ClipTarget::openMovie() {
     if (isTaken()) return nullptr;
     ClipLoads& loads = *player_.ork1->clipLoads;
     const ClipTarget* const around = std::exchange(loads.taker, this);
-    MovieThread* const movie = openPlace();
+    Movie* const movie = openPlace();
     loads.taker = around;
     if (movie) movie->loadNumber = number_;
     return movie;
 }
 
-MovieThread* ClipTarget::openPlace() {
+Movie* ClipTarget::openPlace() {
     if (level_ >= 0) return MovieTarget::openMovie();
-    TimelineThread* const clip = findClip(requester_, path_);
+    Timeline* const clip = findClip(requester_, path_);
     const auto isOpen = [&] {
         const Requester::Scope scope(requester_);
         return player_.ork1->mayReplace(*clip->displayObject);
@@ -105,7 +105,7 @@ bool ClipTarget::unload() {
     if (isTaken()) return true;
     if (level_ >= 0) return MovieTarget::unload();
     unloads_ = true;
-    if (MovieThread* empty = openMovie()) empty->loadComplete(false);
+    if (Movie* empty = openMovie()) empty->loadComplete(false);
     return true;
 }
 
@@ -131,7 +131,7 @@ bool ClipVariablesTarget::onOpen() {
     if (level_ < 0) return (clip_ = findClip(requester_, path_));
     clip_ = player.findLevel(level_);
     if (clip_) return true;
-    MovieThread* empty = player.openLevel(level_, requester_.rights);
+    Movie* empty = player.openLevel(level_, requester_.rights);
     if (empty) empty->loadComplete(false);
     return (clip_ = empty);
 }

@@ -24,7 +24,7 @@ struct WantedReply {
 bool aimRequest(Player& player, UrlRequest& request, DisplayObject* place, WantedReply wanted = {});
 
 // By its full path. Null: there is none, or it may not be reached.
-TimelineThread* findClip(const Requester& requester, const std::string& path);
+Timeline* findClip(const Requester& requester, const std::string& path);
 
 class ClipTarget;
 
@@ -34,7 +34,7 @@ class ClipTarget;
 struct ClipLoads final : GCRootRegion {
     explicit ClipLoads(GC* gc) : GCRootRegion(gc), broken(gc) {}
     struct Failure {
-        const TimelineThread* place = nullptr;
+        const Timeline* place = nullptr;
         uint32_t number = 0;
     };
 
@@ -52,7 +52,7 @@ class ClipTarget : public MovieTarget {
     bool unload() override;
 
   protected:
-    MovieThread* openMovie() override;
+    Movie* openMovie() override;
 
     // The movie that has asked for this load has ended it: by the next one of the same loader, or an unload.
     bool isGivenUp() const;
@@ -63,10 +63,10 @@ class ClipTarget : public MovieTarget {
     const uint32_t number_;
 
   private:
-    TimelineThread* findPlace() const;
+    Timeline* findPlace() const;
     uint32_t chooseNumber() const;
     bool isTaken() const;
-    MovieThread* openPlace();
+    Movie* openPlace();
 
     bool unloads_ = false;
 };
@@ -101,7 +101,7 @@ class ClipVariablesTarget final : public TextTarget {
   private:
     const std::string path_;
     const int32_t level_;  // negative: none
-    TimelineThread* clip_ = nullptr;
+    Timeline* clip_ = nullptr;
 };
 
 // The text for an object's "onData": LoadVars, XML, style sheets.

@@ -10,7 +10,7 @@
 #include "memory/root_region.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/interp/action_stack.h"
 #include "vm1/interp/register_stack.h"
 #include "vm1/object/ork1_atom.h"
@@ -43,8 +43,8 @@ class Ork1Machine final : public GCRootRegion {
     Ork1Atom text(const char* text);  // a string, by the rules of the running movie
     Ork1Atom text(const char* text, int32_t movieVersion);
     Ork1Atom objectAtom(Ork1Object* object);  // a clip's object gives the clip's reference; null undefined
-    Ork1Atom clipAtom(TimelineThread* clip);  // makes its script object if need be
-    TimelineThread* clipOf(Ork1Atom value);   // of a clip reference or a clip's object; else null
+    Ork1Atom clipAtom(Timeline* clip);        // makes its script object if need be
+    Timeline* clipOf(Ork1Atom value);         // of a clip reference or a clip's object; else null
     Ork1Atom withName(Ork1Atom value, Ork1Atom name);  // the value as a named value, or without its name
     Ork1Atom typeOf(Ork1Atom value);                   // "number" and so on
 
@@ -106,8 +106,8 @@ class Ork1Machine final : public GCRootRegion {
 
     // --- access.cpp
     bool mayUseStage();  // what all movies of the player share: levels, sounds
-    bool mayCallMethodsOf(TimelineThread& clip);
-    bool mayWorkFor(TimelineThread& clip);  // the same, asked without a message
+    bool mayCallMethodsOf(Timeline& clip);
+    bool mayWorkFor(Timeline& clip);  // the same, asked without a message
     // A clip's movie decides who has a name or place in it. Whose the clip is may also take it away, put
     // something else there or move it to another depth.
     bool mayPlace(const DisplayObject& object);
@@ -152,7 +152,7 @@ class Ork1Machine final : public GCRootRegion {
     enum class CalledBy : uint8_t { kScript, kPlayer, kEvent, kMessage };
     struct Call {
         Ork1Object* thisObject = nullptr;  // or, without a name, the function itself
-        TimelineThread* clip = nullptr;    // in whose scope the name is looked up
+        Timeline* clip = nullptr;          // in whose scope the name is looked up
         Ork1Atom name = {};                // by which it is asked for; undefined: none
         uint32_t argumentCount = 0;
         bool construct = false;
@@ -209,26 +209,26 @@ class Ork1Machine final : public GCRootRegion {
     // `base`; null: the code has no clip, see code_place.h. Actions that need one do nothing then.
     enum PathFlag { kColonIsOrdinary = 1, kNoMembers = 2 };
     Ork1Object* resolveTargetPath(Ork1Object* base, const char* path, uint32_t flags = 0);
-    TimelineThread* findTarget(TimelineThread* base, const char* path, Access access = Access::kName);
+    Timeline* findTarget(Timeline* base, const char* path, Access access = Access::kName);
     // Actions that name a place in the player: in movies up to version 7 they see past a clip that closes off
     // what is around it.
-    bool staysInside(const TimelineThread* clip) const;  // false: it is one of those
-    TimelineThread* findTargetOutward(TimelineThread* base, const char* path, Access access = Access::kName);
+    bool staysInside(const Timeline* clip) const;  // false: it is one of those
+    Timeline* findTargetOutward(Timeline* base, const char* path, Access access = Access::kName);
     // Splits "target:rest". Without a target the clip is the base.
-    TimelineThread* findTargetOrLevel(const char* text, TimelineThread* base, const char** rest);
-    TimelineThread* resolveFrame(const char* text, TimelineThread* base, int32_t* frame);
+    Timeline* findTargetOrLevel(const char* text, Timeline* base, const char** rest);
+    Timeline* resolveFrame(const char* text, Timeline* base, int32_t* frame);
     const char16_t* findVariableSeparator(Ork1String* name);  // null: the name is no path
-    OwnedText normalizeTargetPath(TimelineThread* base, const char* text);
+    OwnedText normalizeTargetPath(Timeline* base, const char* text);
     // False: there is no clip. `toStage`: as seen from the nearest clip that closes off what is around it.
-    bool getTargetPath(TimelineThread* clip, char separator, CharBuffer* out, bool toStage = false);
+    bool getTargetPath(Timeline* clip, char separator, CharBuffer* out, bool toStage = false);
     DisplayObject* rootClipOf(DisplayObject* clip);
     DisplayObject* childClip(DisplayObject* clip, Ork1Atom name);
 
     // --- variables.cpp. Names may be paths ("menu:item"). `base` is the clip whose code runs.
-    bool getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* value, Ork1Atom* thisValue = nullptr);
-    void setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom value);
-    bool deleteVariableByPath(TimelineThread* base, Ork1Atom name);
-    Ork1ScopeNode* scopeOfClip(TimelineThread* clip);
+    bool getVariable(Timeline* base, Ork1Atom name, Ork1Atom* value, Ork1Atom* thisValue = nullptr);
+    void setVariable(Timeline* base, Ork1Atom name, Ork1Atom value);
+    bool deleteVariableByPath(Timeline* base, Ork1Atom name);
+    Ork1ScopeNode* scopeOfClip(Timeline* clip);
 
     // --- members.cpp: members, and what clips show as members. False: there is none, *value is undefined.
     // `holder` gets the object of the prototype chain just before the one that has the member.
@@ -238,15 +238,14 @@ class Ork1Machine final : public GCRootRegion {
                          Ork1Object** holder = nullptr);
 
     // --- clip_properties.cpp: 0 "_x" to 21 "_ymouse"
-    bool getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom* out);
+    bool getClipProperty(Timeline* clip, uint32_t index, Ork1Atom* out);
     double getClipPropertyNumber(DisplayObject* object, uint32_t index);
     void setClipProperty(DisplayObject* object, uint32_t index, double value);
-    void setClipMemberByName(TimelineThread* clip, int32_t property, Ork1Atom value);
+    void setClipMemberByName(Timeline* clip, int32_t property, Ork1Atom value);
 
     // --- clip_duplication.cpp. In the place of what is at that depth; null: it cannot be done
-    DisplayObject* duplicateClip(TimelineThread* source, Ork1Atom name, int32_t depth,
-                                 Ork1Object* initObject);
-    void removeClip(TimelineThread* clip);                // or unloads its level
+    DisplayObject* duplicateClip(Timeline* source, Ork1Atom name, int32_t depth, Ork1Object* initObject);
+    void removeClip(Timeline* clip);                      // or unloads its level
     void removeClipForScript(const DisplayObject* clip);  // those that a timeline has placed stay
 
     // --- url_variables.cpp: the members of an object in a request
@@ -257,18 +256,18 @@ class Ork1Machine final : public GCRootRegion {
     bool isLoadableUrl(const char* url);  // a refusal is logged
     // The target, as seen from `base`, becomes the full path of its clip or the name of its level. False:
     // there is none.
-    bool resolveLoadTarget(TimelineThread* base, CharBuffer* target);
+    bool resolveLoadTarget(Timeline* base, CharBuffer* target);
 
     // --- clip_classes.cpp
     bool registerClass(const char* linkageName, Ork1Object* constructor);  // null: unregisters
     Ork1Object* registeredClass(Ork1Atom linkageName);                     // null: there is none
-    void initClipClass(TimelineThread* clip);
-    void applyInitObject(TimelineThread* clip);
+    void initClipClass(Timeline* clip);
+    void applyInitObject(Timeline* clip);
 
     // --- global_object.cpp
     Ork1Object* getGlobalObject(bool create);  // "_global" for the code that runs
     bool initGlobalObject();
-    void runFirstFrameActions(MovieThread* movie);
+    void runFirstFrameActions(Movie* movie);
 
     // --- broadcast.cpp: true when a listener was called. By name: of a global object
     void broadcast(const char* object, const char* message, const Ork1Atom* arguments, uint32_t count);
@@ -331,7 +330,7 @@ class Ork1Machine final : public GCRootRegion {
     void (*onStoredMemberDeleted)(Ork1Object& data, Ork1Atom name) = nullptr;
 
   private:
-    void renameClip(TimelineThread* clip, Ork1Atom name);
+    void renameClip(Timeline* clip, Ork1Atom name);
     Ork1Object* classOfClip(const DisplayObject& object);
     void deferCall(const Call& call, uint32_t argumentCount);
     uint32_t pushMemberNames(Ork1Object* object);  // those that can be enumerated, the first one on top
@@ -342,7 +341,7 @@ class Ork1Machine final : public GCRootRegion {
     struct Callee;
     Ork1ActionContext* takeCallContext();
     bool openActivation(Ork1ActionContext& context);
-    TimelineThread* clipOfCall(const Call& call, const Callee& callee, int32_t version);
+    Timeline* clipOfCall(const Call& call, const Callee& callee, int32_t version);
     void takeArguments(Ork1ActionContext& context, const Ork1Function& function, uint32_t count);
     bool findCallee(const Call& call, Callee* callee);
     bool followSuper(Callee* callee);
@@ -351,13 +350,13 @@ class Ork1Machine final : public GCRootRegion {
     void callNative(const Call& call, const Callee& callee, uint32_t argumentCount);
     Ork1Atom callAndPop(Call&& call, const Ork1Atom* arguments = nullptr, uint32_t count = 0);
     void preloadRegisters(Ork1ActionContext& context, const Ork1Function& function, Ork1Atom thisValue,
-                          Ork1Atom super, TimelineThread* clip);
+                          Ork1Atom super, Timeline* clip);
     Ork1Atom makeSuper(const Callee& callee, const Ork1ActionContext& context);
 
     bool canAccessSlowly(Ork1Object& object, Access kind);
     Ork1Object* toObjectSlowly(Ork1Atom* value);
     bool isSameClip(Ork1Atom a, Ork1Atom b);
-    bool getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* value, bool isPlayers = false);
+    bool getClipMember(Timeline* clip, Ork1Atom name, Ork1Atom* value, bool isPlayers = false);
     Ork1Atom valueOf(Ork1Object* object, Ork1Object* holder, Ork1Property* record);
     double toNumberSlowly(Ork1Atom value, bool forProperty);
 

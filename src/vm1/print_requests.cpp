@@ -6,13 +6,13 @@
 #include "player/core/player.h"
 #include "player/core/printing.h"
 #include "player/core/url_request.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
 void printRequestedClip(Player& player, const UrlRequest& request) {
-    MovieThread& main = mainMovieSeenFrom(request.clip, player);
-    TimelineThread* const clip = player.ork1->findTarget(&main, request.target.text());
+    Movie& main = mainMovieSeenFrom(request.clip, player);
+    Timeline* const clip = player.ork1->findTarget(&main, request.target.text());
     if (!clip) return;
     const char* const url = request.url.text();
     const char* const area = std::strchr(url, '#');

@@ -4,7 +4,7 @@
 #include "security/scoped_context.h"
 
 class Ork1Object;
-class TimelineThread;
+class Timeline;
 
 // For whom the player calls scripts of the first machine. Whatever goes on by itself (timers, loads, sounds,
 // connections) notes who has asked for it, and its scripts are called as if that code went on:
@@ -25,11 +25,11 @@ class TimelineThread;
 class Requester {
   public:
     // The code that runs. `clip`: for which it acts; null: for its movie.
-    explicit Requester(Player& player, const TimelineThread* clip = nullptr);
+    explicit Requester(Player& player, const Timeline* clip = nullptr);
 
-    MovieThread* movie() const;  // with which ends what was asked for; null: it has gone, and left no trace
-    MovieThread* guest() const;  // null: there was none, or it has gone
-    MovieThread* place() const;  // where the code's paths begin: in its own movie, until that has gone
+    Movie* movie() const;  // with which ends what was asked for; null: it has gone, and left no trace
+    Movie* guest() const;  // null: there was none, or it has gone
+    Movie* place() const;  // where the code's paths begin: in its own movie, until that has gone
 
     class Scope {
       public:
@@ -57,7 +57,7 @@ struct MadeOnRequest {
 // Around what a listener is told: see above. Inside a script that one's movie goes on.
 class ListenerScope {
   public:
-    ListenerScope(const Ork1Object& listener, MovieThread* guest);  // null: none is known
+    ListenerScope(const Ork1Object& listener, Movie* guest);  // null: none is known
 
   private:
     const ScopedMovie movie_;
@@ -67,8 +67,8 @@ class ListenerScope {
 // handler included: that has the object's rights, too.
 class HandlerScope {
   public:
-    explicit HandlerScope(const Ork1Object& object);             // perhaps a connection's
-    HandlerScope(const Ork1Object& object, MovieThread* guest);  // null: none is known
+    explicit HandlerScope(const Ork1Object& object);       // perhaps a connection's
+    HandlerScope(const Ork1Object& object, Movie* guest);  // null: none is known
 
   private:
     const CalleeRights rights_;

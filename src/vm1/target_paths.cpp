@@ -15,7 +15,7 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/code_place.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
@@ -35,7 +35,7 @@ int32_t levelOf(const DisplayObject& root) {
 }
 
 void appendLevelName(int32_t level, CharBuffer* out) {
-    if (level == MovieThread::kGlobalLevel) return out->append("_global");
+    if (level == Movie::kGlobalLevel) return out->append("_global");
     out->append("_level");
     out->appendInt(level);
 }
@@ -107,7 +107,7 @@ class PathWalk {
           tokens_(path, !legacy_, !(flags & Ork1Machine::kColonIsOrdinary)) {}
 
     Ork1Object* run(Ork1Object* base) {
-        if (TimelineThread* clip = base->getDisplayObject()) {
+        if (Timeline* clip = base->getDisplayObject()) {
             clip_ = clip->displayObject ? clip->displayObject.get() : player_.displayList.stageRoot.get();
         } else {
             object_ = base;
@@ -136,7 +136,7 @@ class PathWalk {
     // Not by the clip's own reference: that may be looking for its clip by this very path.
     Ork1Object* scriptObjectOf(DisplayObject* clip) {
         if (!clip->timeline) return nullptr;
-        TimelineThread& timeline = *referredTo(*clip).timeline;
+        Timeline& timeline = *referredTo(*clip).timeline;
         if (!timeline.scriptObject) timeline.ensureScriptObject(timeline.movie, true);
         Ork1Object* const object = timeline.scriptObject;
         return object && machine_.canAccessObject(object, Access::kName) ? object : nullptr;
@@ -167,7 +167,7 @@ class PathWalk {
         if (!mayUseMembers_ || !machine_.getMemberByName(object_, tokens_.token, &value)) return false;
         object_ = machine_.toObject(&value);
         if (!object_) return false;
-        TimelineThread* clip = object_->getDisplayObject();
+        Timeline* clip = object_->getDisplayObject();
         if (clip && clip->displayObject) {
             clip_ = clip->displayObject;
             object_ = nullptr;
@@ -227,14 +227,14 @@ Ork1Object* Ork1Machine::resolveTargetPath(Ork1Object* base, const char* path, u
     return object && canAccessObject(object, Access::kName) ? object : nullptr;
 }
 
-TimelineThread* Ork1Machine::findTarget(TimelineThread* base, const char* path, Access access) {
+Timeline* Ork1Machine::findTarget(Timeline* base, const char* path, Access access) {
     Ork1Atom reference = clipAtom(&CodePlace(*this, base).clip);
     const uint32_t flags = isLegacyCode() ? kColonIsOrdinary : 0;
     Ork1Object* object = resolveTargetPath(toObject(&reference), path, flags);
     return object && canAccessObject(object, access) ? object->getDisplayObject() : nullptr;
 }
 
-bool Ork1Machine::staysInside(const TimelineThread* clip) const {
+bool Ork1Machine::staysInside(const Timeline* clip) const {
     auto isNew = [](const DisplayObject* object) {
         return object && object->timeline && getMovieVersion(object->timeline->movie) >= 8;
     };
@@ -247,10 +247,10 @@ bool Ork1Machine::staysInside(const TimelineThread* clip) const {
     return around && (isNew(around) || isNew(around->parent));
 }
 
-TimelineThread* Ork1Machine::findTargetOutward(TimelineThread* base, const char* path, Access access) {
-    TimelineThread& place = CodePlace(*this, base).clip;
+Timeline* Ork1Machine::findTargetOutward(Timeline* base, const char* path, Access access) {
+    Timeline& place = CodePlace(*this, base).clip;
     player.scriptRun.ignoreLockroot = !staysInside(&place);
-    TimelineThread* clip = findTarget(&place, path, access);
+    Timeline* clip = findTarget(&place, path, access);
     player.scriptRun.ignoreLockroot = false;
     return clip;
 }
@@ -276,7 +276,7 @@ const char16_t* Ork1Machine::findVariableSeparator(Ork1String* name) {
     return name->nameInfo(player).hasSeparator ? findSeparator(name->chars(), isLegacyCode()) : nullptr;
 }
 
-TimelineThread* Ork1Machine::findTargetOrLevel(const char* text, TimelineThread* base, const char** rest) {
+Timeline* Ork1Machine::findTargetOrLevel(const char* text, Timeline* base, const char** rest) {
     const char* separator = findSeparator(text, isLegacyCode());
     *rest = separator ? separator + 1 : text;
     if (!separator || separator == text) return &CodePlace(*this, base).clip;
@@ -290,7 +290,7 @@ namespace {
 // A variable's place, worked out from the text alone: the clips in it need not exist.
 class VariablePlace {
   public:
-    VariablePlace(Ork1Machine& machine, TimelineThread* base, const char* text) : machine_(machine) {
+    VariablePlace(Ork1Machine& machine, Timeline* base, const char* text) : machine_(machine) {
         Player& player = machine.player;
         const bool legacy = machine.isLegacyCode();
         const Ork1ActionContext* context = player.displayList.actions.currentContext;
@@ -310,7 +310,7 @@ class VariablePlace {
             } else if (!legacy && is(token, "_root")) {
                 toRoot();
             } else if (is(token, "_global") && !(context && context->version <= 5)) {
-                level_ = MovieThread::kGlobalLevel;
+                level_ = Movie::kGlobalLevel;
                 names_.clear();
             } else if (!std::strcmp(token, "..") || (!legacy && is(token, "_parent"))) {
                 if (!names_.empty()) names_.pop_back();
@@ -340,7 +340,7 @@ class VariablePlace {
     // What the code around calls its root may be a clip further down.
     void toRoot() { names_.resize(std::min(names_.size(), namesToRoot_)); }
 
-    void startAt(TimelineThread* base) {
+    void startAt(Timeline* base) {
         if (!base) return;
         const DisplayObject* object = base->displayObject;
         const DisplayObject* const stage = machine_.player.displayList.stageRoot;
@@ -366,13 +366,13 @@ class VariablePlace {
 }  // namespace
 
 // "/menu:item", "_root.menu.item" and the like become "_level0/menu:item", the one text for the one variable.
-OwnedText Ork1Machine::normalizeTargetPath(TimelineThread* base, const char* text) {
+OwnedText Ork1Machine::normalizeTargetPath(Timeline* base, const char* text) {
     const char* variable;
-    TimelineThread* clip = findTargetOrLevel(text, base, &variable);
+    Timeline* clip = findTargetOrLevel(text, base, &variable);
     return clip ? VariablePlace(*this, clip, variable).text() : VariablePlace(*this, base, text).text();
 }
 
-bool Ork1Machine::getTargetPath(TimelineThread* clip, char separator, CharBuffer* out, bool toStage) {
+bool Ork1Machine::getTargetPath(Timeline* clip, char separator, CharBuffer* out, bool toStage) {
     out->assign("");
     if (!clip) return false;
     if (!clip->displayObject) {
@@ -410,11 +410,11 @@ bool Ork1Machine::getTargetPath(TimelineThread* clip, char separator, CharBuffer
 
 // --- Frames
 
-TimelineThread* Ork1Machine::resolveFrame(const char* text, TimelineThread* base, int32_t* frame) {
+Timeline* Ork1Machine::resolveFrame(const char* text, Timeline* base, int32_t* frame) {
     double number;
     const char* label = text;
     const CodePlace place(*this, base);
-    TimelineThread* clip = &place.clip;
+    Timeline* clip = &place.clip;
     if (!parseNumberString(text, &number, false)) clip = findTargetOrLevel(text, clip, &label);
     if (label == text && !place.lendsWay()) return nullptr;
     if (!clip || (clip->scriptObject && !canAccessObject(clip->scriptObject, Access::kUse))) return nullptr;

@@ -5,7 +5,7 @@
 #include "display/action_queue.h"
 #include "display/display_list.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/code_place.h"
 #include "vm1/interp/plain_members.h"
 #include "vm1/object/ork1_hashtable.h"
@@ -17,7 +17,7 @@ namespace {
 // global one.
 class ScopeList {
   public:
-    ScopeList(Ork1Machine& machine, TimelineThread* base) : place_(machine, base) {
+    ScopeList(Ork1Machine& machine, Timeline* base) : place_(machine, base) {
         Ork1Object* const clip = objectOf(machine, place_.clip);
         const Ork1ActionContext* context = machine.player.displayList.actions.currentContext;
         if (context && context->legacyRules) {
@@ -62,7 +62,7 @@ class ScopeList {
     uint32_t placeAt_ = kNone;  // which of them is its clip
 
     // What the clip's reference leads to: its own object while the clip is there.
-    static Ork1Object* objectOf(Ork1Machine& machine, TimelineThread& clip) {
+    static Ork1Object* objectOf(Ork1Machine& machine, Timeline& clip) {
         const Ork1Atom reference = machine.clipAtom(&clip);
         return reference.isClip() ? reference.clipHandle()->resolve() : nullptr;
     }
@@ -119,7 +119,7 @@ bool isClipPath(Ork1String* name) {
 }  // namespace
 
 // Its own object in front of the global one. A clip keeps this for all its code.
-Ork1ScopeNode* Ork1Machine::scopeOfClip(TimelineThread* clip) {
+Ork1ScopeNode* Ork1Machine::scopeOfClip(Timeline* clip) {
     Ork1Object* const global = getGlobalObject(true);
     Ork1Object* const object = clip ? clip->scriptObject.get() : nullptr;
     auto* keeper =
@@ -132,7 +132,7 @@ Ork1ScopeNode* Ork1Machine::scopeOfClip(TimelineThread* clip) {
     return scope;
 }
 
-bool Ork1Machine::getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* value, Ork1Atom* thisValue) {
+bool Ork1Machine::getVariable(Timeline* base, Ork1Atom name, Ork1Atom* value, Ork1Atom* thisValue) {
     *value = Ork1Atom::undefined();
     const Ork1ActionContext* context = player.displayList.actions.currentContext;
     Ork1String* const text = name.text();
@@ -149,7 +149,7 @@ bool Ork1Machine::getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* val
     }
     if (info.hasSeparator && !(context && context->legacyRules) && isClipPath(text)) {
         OwnedText path = name.text()->toCStringCopy();
-        if (TimelineThread* clip = findTarget(base, path.get())) {
+        if (Timeline* clip = findTarget(base, path.get())) {
             if (thisValue) *thisValue = Ork1Atom::undefined();
             *value = clipAtom(clip);
             return true;
@@ -169,7 +169,7 @@ bool Ork1Machine::getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* val
     return false;
 }
 
-void Ork1Machine::setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom value) {
+void Ork1Machine::setVariable(Timeline* base, Ork1Atom name, Ork1Atom value) {
     const VariableName variable(*this, name);
     const ScopeList scope(*this, base);
     for (uint32_t i = 0; i < scope.count; ++i) {
@@ -179,7 +179,7 @@ void Ork1Machine::setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom valu
 
         if (setMemberOfWrapper && object->isWrapper() && setMemberOfWrapper(*object, variable.name, value))
             return;
-        TimelineThread* clip = object->getDisplayObject();
+        Timeline* clip = object->getDisplayObject();
         const int32_t property = clip && !variable.hasPath ? clipPropertyIndexByName(variable.name) : -1;
         if (property >= 0) return setClipMemberByName(clip, property, value);
         prepareToStore(object);
@@ -194,7 +194,7 @@ void Ork1Machine::setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom valu
     }
 }
 
-bool Ork1Machine::deleteVariableByPath(TimelineThread* base, Ork1Atom name) {
+bool Ork1Machine::deleteVariableByPath(Timeline* base, Ork1Atom name) {
     const VariableName variable(*this, toName(name));
     const ScopeList scope(*this, base);
     for (uint32_t i = 0; i < scope.count; ++i) {

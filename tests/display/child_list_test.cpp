@@ -186,7 +186,7 @@ trace("end of late");
 #end
 #frame
 )");
-    TimelineThread& timeline = *player->rootMovie;
+    Timeline& timeline = *player->rootMovie;
     DisplayObject *held = player->child(1), *moved = player->child(2), *shape = player->child(3);
     place(root(), held->character, 16384, PlacementRecord::kByScript);
     timeline.gotoFrame(1);
@@ -259,7 +259,7 @@ trace(1);
 #end
 #place c a 3
 )");
-    TimelineThread& timeline = *player->child(3)->timeline;
+    Timeline& timeline = *player->child(3)->timeline;
     timeline.gotoFrame(1);
     player->runActions(false);
     EXPECT_FALSE(root().removeChildAtDepth(3));
@@ -351,7 +351,7 @@ TEST_F(ChildListTest, FramesLookTheSameOnEveryWay) {
     constexpr int kFrames = 40, kSeeds = 30, kJumps = 200;
     for (uint32_t seed = 0; seed < kSeeds; ++seed) {
         player->show(randomTimeline(seed, kFrames));
-        TimelineThread& timeline = *player->rootMovie;
+        Timeline& timeline = *player->rootMovie;
         const auto lookAt = [&](int frame) {
             timeline.gotoFrame(frame);
             std::string text;

@@ -43,7 +43,7 @@ struct IntervalTimers : testing::Test {
         if (out) {
             *out = callback.get();
         }
-        return timers.add(std::move(callback), ms, repeats, static_cast<const MovieThread*>(movie));
+        return timers.add(std::move(callback), ms, repeats, static_cast<const Movie*>(movie));
     }
 
     std::string passAfter(int ms) {
@@ -120,7 +120,7 @@ TEST_F(IntervalTimers, OnlyTheirOwnDomainAndMovieCancelThem) {
     auto* stranger = reinterpret_cast<SecurityContext*>(&context);
     EXPECT_EQ(timers.cancel(a, stranger), IntervalTimerManager::Cancelled::kRefused);
     EXPECT_EQ(passAfter(1), "a.b.");
-    timers.cancelMovie(reinterpret_cast<MovieThread*>(&movies[0]));
+    timers.cancelMovie(reinterpret_cast<Movie*>(&movies[0]));
     EXPECT_EQ(passAfter(1), "b.");
 }
 

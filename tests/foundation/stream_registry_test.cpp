@@ -13,7 +13,7 @@ namespace {
 char places[4];
 Player* const playerA = reinterpret_cast<Player*>(&places[0]);
 Player* const playerB = reinterpret_cast<Player*>(&places[1]);
-MovieThread* const movie = reinterpret_cast<MovieThread*>(&places[2]);
+Movie* const movie = reinterpret_cast<Movie*>(&places[2]);
 
 struct Stream : RegisteredStream {
     std::string& trace;

@@ -1,5 +1,5 @@
 #include "player/core/stage_view.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/api/integration/od3_movies.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include "player/calls/ork1.h"
 #include "player/core/stage_view.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/security_manager.h"
 #include "security/storage/storage_state.h"
 #include "tests/net/network_test.h"

@@ -1,6 +1,6 @@
 #include <sstream>
 
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/media/sound/sounds.h"
 #include "tests/net/network_test.h"
 
@@ -452,7 +452,7 @@ TEST_F(Loading, WhatIsNoMovieIsNotReadToItsEnd) {
     EXPECT_EQ(openLoads(), 0);
     application.close(*player);
     player = application.open(withSites("$a/junk").c_str());
-    const auto hasFailed = [](void* root) { return static_cast<MovieThread*>(root)->hasFailed(); };
+    const auto hasFailed = [](void* root) { return static_cast<Movie*>(root)->hasFailed(); };
     EXPECT_TRUE(host::stepUntil(hasFailed, player->rootMovie, 20000));
     EXPECT_EQ(openLoads(), 0);
 }

@@ -5,7 +5,7 @@
 #include "platform/shell/menus/commands.h"
 #include "platform/shell/projector.h"
 #include "player/core/stage_view.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/api/integration/od3_movies.h"
 
 // What depends on who asks: the movie that the user has opened or a guest in it, one from his disk or from a

@@ -9,7 +9,7 @@
 #include "platform/headless/headless.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/security_manager.h"
 #include "vm1/builtins/geometry_objects.h"
 #include "vm1/ork1_machine.h"

@@ -10,7 +10,7 @@
 #include "player/core/player.h"
 #include "player/core/printing.h"
 #include "player/core/url_request.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/ork1_machine.h"
 
 namespace {
@@ -43,7 +43,7 @@ std::string requestsOf(const std::string& script, int version) {
     asked.clear();
     PlayerGlobals globals;
     RequestPlayer player(&globals);
-    MovieThread* movie = player.openLevel(0);
+    Movie* movie = player.openLevel(0);
     movie->setTotalBytes(int32_t(bytes.size()));
     movie->pushData(bytes.data(), uint32_t(bytes.size()));
     movie->loadComplete(true);

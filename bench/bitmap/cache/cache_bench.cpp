@@ -12,7 +12,7 @@
 #include "odc/odc.h"
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 namespace {
 

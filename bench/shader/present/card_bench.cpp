@@ -10,7 +10,7 @@
 #include "memory/script_thread.h"
 #include "odc/odc.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "shader/present/gpu_surface.h"
 
 namespace {

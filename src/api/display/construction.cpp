@@ -18,7 +18,7 @@
 #include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/moving_timeline.h"
 
 namespace ork2 {
@@ -62,7 +62,7 @@ bool awaitsConstruction(const DisplayObject& object) {
 }
 
 bool awaitsScript(const DisplayObject& object) {
-    return object.hasOwnTimeline() && object.timeline->state & TimelineThread::kAwaitsScript;
+    return object.hasOwnTimeline() && object.timeline->state & Timeline::kAwaitsScript;
 }
 
 // An object may stand in a queue twice; its flag says whether it still waits.
@@ -179,7 +179,7 @@ void constructTimelineObject(DisplayObject& object, Queues& queues) {
         createScriptObjectFor(object, object.parent ? AddedEvents::kSend : AddedEvents::kLeaveOut);
     if (!object.timeline) return;
     if (!made) {
-        MovieThread& movie = *object.timeline->movie;
+        Movie& movie = *object.timeline->movie;
         if (LoaderInfoObject* info = isRoot ? LoaderInfoObject::ifMade(movie) : nullptr)
             info->rootFailed(movie);
         return;
@@ -232,7 +232,7 @@ void constructWithin(DisplayObject& clip, Queues& queues, GC* gc) {
 // If it is due. What it has placed is to be constructed before the next clip's script runs.
 bool runFrameScript(DisplayObject& clip, Queues& queues, const PlayerVmCore& core) {
     if (!awaitsScript(clip)) return false;
-    clip.timeline->state &= ~TimelineThread::kAwaitsScript;
+    clip.timeline->state &= ~Timeline::kAwaitsScript;
     DisplayObjectObject* object = DisplayObjectObject::of(&clip);
     if (!object || core.stopScripts) return false;
     const AtWork work(queues, clip, false);
@@ -371,7 +371,7 @@ void constructGuest(DisplayObject& root) {
 void queueFrameScript(DisplayObject& clip) {
     Queues& queues = queuesOf(clip);
     if (!awaitsScript(clip)) queues.withScript.add(clip);
-    clip.timeline->state |= TimelineThread::kAwaitsScript;
+    clip.timeline->state |= Timeline::kAwaitsScript;
     queues.frameScripts.add(&clip);
 }
 
@@ -408,7 +408,7 @@ void executeAfterJump(PlayerVmCore& core, DisplayObject& clip) {
 
 // A constructor adds the frame scripts, and queues the one that is due itself. Frames that only show for a
 // printer run none, nor does the one that the clip then goes back to.
-void frameEntered(TimelineThread& timeline) {
+void frameEntered(Timeline& timeline) {
     DisplayObject* clip = timeline.displayObject;
     if (!clip) return;
     if (const DisplayObjectObject* object = DisplayObjectObject::of(clip)) {

@@ -7,7 +7,7 @@
 #pragma once
 
 class DisplayObject;
-class TimelineThread;
+class Timeline;
 
 namespace ork2 {
 
@@ -25,7 +25,7 @@ void executeAfterJump(PlayerVmCore& core, DisplayObject& clip);
 
 // --- What the stage reports
 
-void frameEntered(TimelineThread& timeline);
+void frameEntered(Timeline& timeline);
 void objectPlaced(DisplayObject& object);
 void announceAdded(DisplayObject& object);    // "added", and "addedToStage" for all that is in it
 void announceRemoved(DisplayObject& object);  // while it still has its parent

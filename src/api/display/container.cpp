@@ -13,7 +13,7 @@
 #include "display/hit_test.h"
 #include "display/tree_walk.h"
 #include "foundation/numbers.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 #include "security/scoped_context.h"
 #include "vm2/classes/arrays/array.h"
 

@@ -13,7 +13,7 @@
 #include "display/display_list.h"
 #include "display/placement_record.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/object/ork1_string.h"
 #include "vm1/ork1_machine.h"
 #include "vm2/core/pool.h"
@@ -45,7 +45,7 @@ bool isRoot(const DisplayObject& object) {
     if (!character) return false;
     if (character->kind == kStageKind) return true;
     if (!character->movie) return false;
-    if (character->kind == kPlacedBitmapKind) return character->movie->contentKind > MovieThread::kMovie;
+    if (character->kind == kPlacedBitmapKind) return character->movie->contentKind > Movie::kMovie;
     return character->kind == kLoadedMovieKind;
 }
 
@@ -107,7 +107,7 @@ String* DisplayObjectObject::name() const {
     return nativeObject ? nameOf(core(), *nativeObject) : nullptr;
 }
 
-TimelineThread* DisplayObjectObject::timeline() const {
+Timeline* DisplayObjectObject::timeline() const {
     const DisplayObject* object = nativeObject;
     if (!object || !object->hasOwnTimeline()) return nullptr;
     return object->isClip() || object->character->kind == kStageKind ? object->timeline.get() : nullptr;
@@ -183,7 +183,7 @@ StageObject* DisplayObjectNatives::get_stage(NativeCall& call, DisplayObjectObje
 LoaderInfoObject* DisplayObjectNatives::get_loaderInfo(NativeCall& call, DisplayObjectObject* self) {
     const DisplayObjectObject* root = self->root();
     if (!root) return nullptr;
-    MovieThread* const movie = root->nativeObject->character->movie;
+    Movie* const movie = root->nativeObject->character->movie;
     return LoaderInfoObject::of(movie ? *movie : *PlayerToplevel::of(call).player().rootMovie);
 }
 

@@ -26,7 +26,7 @@
 #include "player/calls/sound.h"
 #include "player/core/collections.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm2/exec/call_stack.h"
 
 namespace ork2 {
@@ -54,7 +54,7 @@ struct LostClips : ApiService {
     CollectedList<Member<DisplayObject>> removed;  // in this frame
     // What has left the tree and plays on, or has failed elsewhere. It must not stay for this.
     std::unordered_map<const DisplayObject*, Away> away;
-    std::vector<const MovieThread*> unloaded;  // what they have made goes with them
+    std::vector<const Movie*> unloaded;  // what they have made goes with them
     uint32_t frame = 1;
     GrowingPause untilCollection, untilNextForUnloaded;
     uint64_t surveysPaidUntil = 0;  // microseconds
@@ -128,8 +128,8 @@ bool mayReturn(DisplayObject& root) {
 
 bool playsOn(DisplayObject& root) {
     return anyPart(root, [](const DisplayObject& o) {
-        const bool plays = o.hasOwnTimeline() && o.timeline->frameCount > 1 &&
-                           (o.timeline->state & TimelineThread::kPlaying);
+        const bool plays =
+            o.hasOwnTimeline() && o.timeline->frameCount > 1 && (o.timeline->state & Timeline::kPlaying);
         return plays || isFirstMachinesMovie(o);
     });
 }
@@ -199,7 +199,7 @@ bool maySurvey(const LostClips& clips, uint64_t now) {
 // What may still do something by itself, though no script reaches it.
 struct Lasting {
     const void* block;
-    const MovieThread* movie;  // that has made it; or null
+    const Movie* movie;  // that has made it; or null
 };
 
 // What an unloaded movie has made goes with it, unless a page shows that elsewhere or uses its classes.
@@ -279,7 +279,7 @@ std::vector<uint32_t> blocksToSpare(const Player& player) {
     return spared;
 }
 
-void spareNothingOf(MovieThread& movie) {
+void spareNothingOf(Movie& movie) {
     LostClips& clips = PlayerVmCore::of(*movie.player).service<LostClips>();
     clips.unloaded.push_back(&movie);
     clips.untilNextForUnloaded = {};

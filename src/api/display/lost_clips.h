@@ -13,7 +13,7 @@
 #include "vm2/exec/exception.h"
 
 class DisplayObject;
-class MovieThread;
+class Movie;
 class Player;
 
 namespace ork2 {
@@ -24,7 +24,7 @@ void stopLostClips(PlayerVmCore& core);  // once in each frame
 // What a sparing collection leaves: whoever hears frames, and connections.
 std::vector<uint32_t> blocksToSpare(const Player& player);
 // What this movie has made is not spared any more. A collection follows.
-void spareNothingOf(MovieThread& movie);
+void spareNothingOf(Movie& movie);
 
 // An object whose code has failed when a frame made it run: has it only done so because nobody needs it?
 // Finding out takes time: with much in memory it may have to wait, and until then the last answer holds. The

@@ -9,7 +9,7 @@
 #include "api/integration/toplevel.h"
 #include "foundation/numbers.h"
 #include "memory/references.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tags.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/objects/function.h"
@@ -17,13 +17,13 @@
 namespace ork2 {
 namespace {
 
-using NamedFrame = MovieThread::NamedFrame;
+using NamedFrame = Movie::NamedFrame;
 
 // The scenes and labels of a timeline. Only a main timeline can have a table of them; any other is one scene
 // without a name, whose labels are its tags.
 class Scenes {
   public:
-    explicit Scenes(const TimelineThread& timeline) : timeline_(timeline) {
+    explicit Scenes(const Timeline& timeline) : timeline_(timeline) {
         if (&timeline == timeline.movie) table_ = timeline.movie->scenes;
     }
 
@@ -63,7 +63,7 @@ class Scenes {
         return int32_t(std::min<uint32_t>(named.frame, UINT16_MAX));
     }
 
-    const TimelineThread& timeline_;
+    const Timeline& timeline_;
     std::span<const NamedFrame> table_;
 };
 
@@ -78,7 +78,7 @@ uint32_t findScene(const Toplevel& top, const Scenes& scenes, String* name) {
     top.throwArgumentError(ErrorId::kSceneNotFound, name);
 }
 
-int32_t findLabel(const Toplevel& top, TimelineThread& timeline, uint32_t scene, String* label) {
+int32_t findLabel(const Toplevel& top, Timeline& timeline, uint32_t scene, String* label) {
     const Scenes scenes(timeline);
     if (!scenes.haveTable()) return timeline.findFrameLabel(label->toUTF8().c_str(), 0, true);
     std::optional<int32_t> found;
@@ -92,7 +92,7 @@ int32_t findLabel(const Toplevel& top, TimelineThread& timeline, uint32_t scene,
 
 void goToFrameOrLabel(NativeCall& call, MovieClipObject& clip, Atom frame, String* sceneName, bool play) {
     String* text = frame.isInt() ? nullptr : call.core.string(frame);  // may run scripts
-    TimelineThread* timeline = clip.timeline();
+    Timeline* timeline = clip.timeline();
     if (!timeline) return;
     const Scenes scenes(*timeline);
     const uint32_t scene = sceneName ? findScene(call.toplevel(), scenes, sceneName) : scenes.current();
@@ -103,7 +103,7 @@ void goToFrameOrLabel(NativeCall& call, MovieClipObject& clip, Atom frame, Strin
 }
 
 void goToNeighbourFrame(MovieClipObject& clip, int32_t step) {
-    if (const TimelineThread* timeline = clip.timeline()) clip.goTo(timeline->currentFrame + step, false);
+    if (const Timeline* timeline = clip.timeline()) clip.goTo(timeline->currentFrame + step, false);
 }
 
 void goToNeighbourScene(MovieClipObject& clip, int32_t step) {
@@ -127,7 +127,7 @@ ScriptObject* makeScene(PlayerToplevel& top, const Scenes& scenes, uint32_t scen
 }  // namespace
 
 void MovieClipObject::goTo(int32_t frame, bool play) {
-    TimelineThread* own = timeline();
+    Timeline* own = timeline();
     if (!own) return;
     if (inFrameScript_) {
         pendingJump_ = {frame, play};
@@ -158,7 +158,7 @@ uint32_t MovieClipObject::frameScriptsBoundToIt() const {
 }
 
 Atom MovieClipObject::frameScript() const {
-    const TimelineThread* own = frameScripts_ ? timeline() : nullptr;
+    const Timeline* own = frameScripts_ ? timeline() : nullptr;
     return own ? frameScripts_->get(Atom::fromSmallInt(own->currentFrame)) : Atom::undefined();
 }
 
@@ -241,12 +241,12 @@ int32_t MovieClipNatives::get_totalFrames(NativeCall&, MovieClipObject* self) {
 }
 
 int32_t MovieClipNatives::get_framesLoaded(NativeCall&, MovieClipObject* self) {
-    const TimelineThread* timeline = self->timeline();
+    const Timeline* timeline = self->timeline();
     return timeline ? std::min(timeline->frameCount, timeline->framesLoaded()) : 0;
 }
 
 String* MovieClipNatives::get_currentLabel(NativeCall& call, MovieClipObject* self) {
-    const TimelineThread* timeline = self->timeline();
+    const Timeline* timeline = self->timeline();
     if (!timeline) return nullptr;
     const char* last = nullptr;
     Scenes(*timeline).forEachLabel([&](int32_t frame, const char* name) {
@@ -256,7 +256,7 @@ String* MovieClipNatives::get_currentLabel(NativeCall& call, MovieClipObject* se
 }
 
 String* MovieClipNatives::get_currentFrameLabel(NativeCall& call, MovieClipObject* self) {
-    TimelineThread* timeline = self->timeline();
+    Timeline* timeline = self->timeline();
     const char* label = timeline ? timeline->currentFrameLabel(timeline->currentFrame) : nullptr;
     return label ? call.core.newString(label) : nullptr;
 }

@@ -39,7 +39,7 @@ class DisplayObjectObject : public EventDispatcherObject {
     static DisplayObject* parentOf(const DisplayObject& object);
     DisplayObjectObject* root() const;  // of the movie or loaded image around it, or null
     String* name() const;
-    TimelineThread* timeline() const;  // of a clip; else null
+    Timeline* timeline() const;  // of a clip; else null
 
     // The property that a timeline's child is known by. A name that the player has made up gets none.
     void nameChild(const DisplayObject& child, Atom value);

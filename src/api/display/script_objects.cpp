@@ -13,7 +13,7 @@
 #include "api/integration/toplevel.h"
 #include "display/display_list.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 namespace ork2 {
 namespace {
@@ -45,7 +45,7 @@ void createStage(PlayerCodeContext& context) {
 }
 
 PlayerCodeContext* contextFor(const DisplayObject& object) {
-    MovieThread* movie = object.timeline ? object.timeline->movie.get() : object.character->movie;
+    Movie* movie = object.timeline ? object.timeline->movie.get() : object.character->movie;
     if (!movie || movie->usesOrk2()) return movie ? PlayerCodeContext::of(*movie) : nullptr;
     if (movie->parentMovie) return PlayerCodeContext::of(*movie->parentMovie);
     // Imported from a movie of the first machine.

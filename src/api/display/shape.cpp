@@ -1,6 +1,6 @@
 #include "api/display/objects.h"
 #include "api/integration/toplevel.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 namespace ork2 {
 

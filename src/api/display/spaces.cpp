@@ -11,7 +11,7 @@
 #include "display/hit_test.h"
 #include "display/stage_space.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 namespace ork2 {
 namespace {

@@ -6,7 +6,7 @@
 #include "api/integration/toplevel.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 
 namespace ork2 {
 
@@ -37,7 +37,7 @@ void SpriteObject::describeMouse(MouseRules* rules) const {
 }
 
 uint64_t SpriteObject::size() const {
-    return DisplayObjectContainerObject::size() + sizeof(TimelineThread);
+    return DisplayObjectContainerObject::size() + sizeof(Timeline);
 }
 
 void SpriteNatives::constructChildren(NativeCall&, SpriteObject* self) {

@@ -16,7 +16,7 @@
 #include "player/core/player.h"
 #include "player/core/rendering.h"
 #include "player/core/stage_view.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 
 namespace ork2 {

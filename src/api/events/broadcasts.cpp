@@ -138,7 +138,7 @@ class Broadcasts final : public ApiService {
     }
 
     // The stage outlives all movies, and they listen there for keys and the mouse.
-    void movieStopped(MovieThread& movie) override {
+    void movieStopped(Movie& movie) override {
         if (core_.stage) static_cast<EventDispatcherObject*>(core_.stage)->removeListenersOfMovie(&movie);
         for (Audience* audience : audiences_) {
             for (const Audience::Entry& entry : audience->entries) {

@@ -12,7 +12,7 @@
 #include "player/core/devices.h"
 #include "player/core/input.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 using namespace ork2;
 
@@ -37,7 +37,7 @@ KeyTarget keyTarget(Player& player, const DisplayObject* focus) {
     if (object && object->isOnStage()) return {*object, nullptr};
     const bool isOfFirstMachine =
         focus && !object && focus->isSelfOrDescendantOf(player.displayList.stageRoot);
-    const MovieThread* const movie = isOfFirstMachine ? focus->contentMovie() : nullptr;
+    const Movie* const movie = isOfFirstMachine ? focus->contentMovie() : nullptr;
     return {*stageOf(player), movie ? movie->securityContext.get() : nullptr};
 }
 

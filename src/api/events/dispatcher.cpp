@@ -14,7 +14,7 @@
 #include "api/integration/toplevel.h"
 #include "display/display_list.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "vm2/classes/arrays/array.h"
 
@@ -149,7 +149,7 @@ void EventDispatcherObject::addListener(String* type, bool capture, ScriptObject
 
     ScriptObject* wrapper = weak ? WeakClosureObject::make(top, function) : nullptr;
     writableList(type, capture, getListenerList(type, capture))
-        ->insert({wrapper ? wrapper : function, caller.securityContext, HiddenRef<MovieThread>(caller.movie),
+        ->insert({wrapper ? wrapper : function, caller.securityContext, HiddenRef<Movie>(caller.movie),
                   priority, wrapper != nullptr});
 }
 
@@ -162,7 +162,7 @@ void EventDispatcherObject::removeListener(String* type, bool capture, const Scr
     if (list->all().empty()) lists_[capture].remove(type->atom());
 }
 
-void EventDispatcherObject::removeListenersOfMovie(const MovieThread* movie) {
+void EventDispatcherObject::removeListenersOfMovie(const Movie* movie) {
     forEachList([&](String* type, bool capture) {
         removeListenersIf(type, capture,
                           [&](const Listener& listener) { return listener.ownerMovie.get() == movie; });

@@ -14,7 +14,7 @@
 #include "vm2/core/errors.h"
 #include "vm2/exec/call_stack.h"
 
-class MovieThread;
+class Movie;
 
 namespace ork2 {
 
@@ -61,7 +61,7 @@ class EventDispatcherObject : public ScriptObject {
     // Types are interned.
     void addListener(String* type, bool capture, ScriptObject* function, int32_t priority, bool weak);
     void removeListener(String* type, bool capture, const ScriptObject* function);
-    void removeListenersOfMovie(const MovieThread* movie);
+    void removeListenersOfMovie(const Movie* movie);
     ListenerList* getListenerList(const String* type, bool capture) const;  // null without listeners
 
     virtual bool hasListenersFor(const String* type, Reader reader = Reader::kPlayer);

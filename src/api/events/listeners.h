@@ -10,7 +10,7 @@
 #include "vm2/core/object.h"
 #include "vm2/core/tables.h"
 
-class MovieThread;
+class Movie;
 
 namespace ork2 {
 
@@ -64,7 +64,7 @@ struct Listener {
 
     Member<ScriptObject> function;
     Member<SecurityContext> securityContext;  // of the code that has added it
-    HiddenRef<MovieThread> ownerMovie;        // of that code too; only compared
+    HiddenRef<Movie> ownerMovie;              // of that code too; only compared
     int32_t priority;
     bool isWeak;
     Atom key = {};  // of the function, since it was added to a list

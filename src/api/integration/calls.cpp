@@ -19,7 +19,7 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 using namespace ork2;
 
@@ -77,7 +77,7 @@ void destroy(Player& player) {
 
 // --- Movies
 
-void movieOpened(MovieThread& movie) {
+void movieOpened(Movie& movie) {
     if (DisplayObject* const root = movie.displayObject) {
         // Until now it has passed for a clip of the first machine, and was set up as one.
         if (movie.usesOrk2()) root->flags &= ~DisplayObject::kInitialized;
@@ -86,7 +86,7 @@ void movieOpened(MovieThread& movie) {
     if (LoaderInfoObject* info = LoaderInfoObject::ifMade(movie)) info->opened(movie);
 }
 
-void movieRefused(MovieThread& movie) {
+void movieRefused(Movie& movie) {
     LoaderInfoObject* const info = LoaderInfoObject::ifMade(movie);
     Load* const load = info && info->loader ? info->loader->find(movie) : nullptr;
     if (!load) return;
@@ -94,44 +94,44 @@ void movieRefused(MovieThread& movie) {
                          movie.url.text.text());
 }
 
-void dataArrived(MovieThread& movie) {
+void dataArrived(Movie& movie) {
     if (!movie.arrivedCode.empty()) {
         if (PlayerCodeContext* context = PlayerCodeContext::of(movie)) context->decodeArrivedCode();
     }
     if (LoaderInfoObject* info = LoaderInfoObject::ifMade(movie)) info->dataArrived(movie);
 }
 
-void frameReached(MovieThread& movie, int32_t frame) {
+void frameReached(Movie& movie, int32_t frame) {
     ork2::frameReached(movie, frame);
 }
 
 // A movie of the first machine tells of no frames, so its Loader hears of it here.
-void movieStarted(MovieThread& movie) {
+void movieStarted(Movie& movie) {
     if (movie.loaderInfo && !movie.usesOrk2() && movie.displayObject) constructGuest(*movie.displayObject);
 }
 
-void movieLoaded(MovieThread& movie) {
+void movieLoaded(Movie& movie) {
     if (LoaderInfoObject* info = LoaderInfoObject::ifMade(movie)) info->dataEnded(movie);
 }
 
-bool movieDamaged(MovieThread& movie) {
+bool movieDamaged(Movie& movie) {
     LoaderInfoObject* const info = LoaderInfoObject::ifMade(movie);
     if (!info || !info->loader) return false;
     info->loader->contentDamaged(movie);
     return true;
 }
 
-void movieStopped(MovieThread& movie) {
+void movieStopped(Movie& movie) {
     if (movie.player->ork2) movie.player->ork2->movieStopped(movie);
 }
 
-void movieLeft(MovieThread& movie) {
+void movieLeft(Movie& movie) {
     if (movie.player->ork2 && movie.usesOrk2()) endHiddenLoads(movie);
 }
 
 // --- Objects
 
-Character* characterOfClass(MovieThread& movie, const char* className) {
+Character* characterOfClass(Movie& movie, const char* className) {
     PlayerCodeContext* context = PlayerCodeContext::of(movie);
     if (!context) return nullptr;
     PlayerToplevel& top = context->toplevel();
@@ -143,7 +143,7 @@ Character* characterOfClass(MovieThread& movie, const char* className) {
     return found;
 }
 
-void frameEntered(TimelineThread& timeline) {
+void frameEntered(Timeline& timeline) {
     ork2::frameEntered(timeline);
 }
 

@@ -13,7 +13,7 @@
 #include "display/display_object.h"
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tags.h"
 #include "security/context.h"
 #include "vm2/core/domain.h"
@@ -47,7 +47,7 @@ struct EarlyCode : ApiService {
     };
     struct OfMovie {
         int32_t reachedFrame = 0;
-        std::vector<MovieThread::CodeTag> code;
+        std::vector<Movie::CodeTag> code;
         std::vector<Link> links;
     };
     std::unordered_map<PlayerCodeContext*, OfMovie> all;
@@ -58,7 +58,7 @@ EarlyCode::OfMovie& earlyCodeOf(PlayerCodeContext& context) {
 }
 
 // The first byte of the frames that the timeline has not reached.
-uint32_t endOfReachedFrames(MovieThread& movie, const EarlyCode::OfMovie& early) {
+uint32_t endOfReachedFrames(Movie& movie, const EarlyCode::OfMovie& early) {
     TagReader next;
     return movie.findTags(std::max(early.reachedFrame, movie.currentFrame) + 1, &next) ? next.position
                                                                                        : UINT32_MAX;
@@ -125,8 +125,8 @@ bool canBeLinked(CharacterKind kind) {
 
 // What the first machine loads has names of its own, as with a Loader: else the second movie with a class
 // "Main" would run the code of the first one, and end with it.
-DomainEnv* applicationEnvOf(PlayerVmCore& core, MovieThread& movie) {
-    MovieThread& home = movie.home ? *movie.home : movie;
+DomainEnv* applicationEnvOf(PlayerVmCore& core, Movie& movie) {
+    Movie& home = movie.home ? *movie.home : movie;
     if (!home.classLibrary) {
         PlayerToplevel* const made = PlayerToplevel::start(core, &movie);
         made->outermost = home.securityContext;
@@ -139,7 +139,7 @@ DomainEnv* applicationEnvOf(PlayerVmCore& core, MovieThread& movie) {
 }
 
 // What a movie loads into its own domain is a part of it, as a library of tweens, and follows its rules.
-int versionOf(const MovieThread& movie, const DomainEnv* domainEnv) {
+int versionOf(const Movie& movie, const DomainEnv* domainEnv) {
     const int own = getMovieVersion(&movie);
     const PlayerCodeContext* loader =
         movie.parentMovie ? PlayerCodeContext::ifMade(*movie.parentMovie) : nullptr;
@@ -148,15 +148,15 @@ int versionOf(const MovieThread& movie, const DomainEnv* domainEnv) {
 
 }  // namespace
 
-PlayerCodeContext* PlayerCodeContext::ifMade(const MovieThread& movie) {
+PlayerCodeContext* PlayerCodeContext::ifMade(const Movie& movie) {
     return static_cast<PlayerCodeContext*>(movie.codeContext.get());
 }
 
-PlayerCodeContext* PlayerCodeContext::of(MovieThread& movie) {
+PlayerCodeContext* PlayerCodeContext::of(Movie& movie) {
     return movie.codeContext ? ifMade(movie) : make(movie, nullptr);
 }
 
-PlayerCodeContext* PlayerCodeContext::make(MovieThread& movie, DomainEnv* domainEnv) {
+PlayerCodeContext* PlayerCodeContext::make(Movie& movie, DomainEnv* domainEnv) {
     if (!movie.securityContext || movie.player->lifetime.closing) return nullptr;
     PlayerVmCore& core = PlayerVmCore::of(*movie.player);
     enterScripts(core, "[builtins]", nullptr, [&] {
@@ -171,7 +171,7 @@ PlayerCodeContext* PlayerCodeContext::make(MovieThread& movie, DomainEnv* domain
     return ifMade(movie);
 }
 
-PlayerCodeContext::PlayerCodeContext(MovieThread& movie, DomainEnv* domainEnv, SecurityContext* rights)
+PlayerCodeContext::PlayerCodeContext(Movie& movie, DomainEnv* domainEnv, SecurityContext* rights)
     : CodeContext(versionOf(movie, domainEnv)),
       movie(&movie),
       securityContext(rights),
@@ -204,13 +204,13 @@ void PlayerCodeContext::decodeArrivedCode() {
     const std::shared_ptr<MovieBytes> keep = movie->bytes;
     EarlyCode::OfMovie& early = earlyCodeOf(*this);
     const uint32_t reachedEnd = endOfReachedFrames(*movie, early);
-    Unwound<std::vector<MovieThread::CodeTag>> tags(std::exchange(early.code, {}));
+    Unwound<std::vector<Movie::CodeTag>> tags(std::exchange(early.code, {}));
     std::ranges::move(std::exchange(movie->arrivedCode, {}), std::back_inserter(*tags));
     CollectedList<Member<ScriptEnv>> pending(core.gc);
     if (ProfilerOutput* output = core.player.profilerOutput) output->writeCodeUrl(urlOf(*securityContext));
 
     bool hasNewClasses = false;
-    for (const MovieThread::CodeTag& tag : *tags) {
+    for (const Movie::CodeTag& tag : *tags) {
         auto [code, body] = tag;
         if (code == kTagSymbolClasses) continue;
         const bool mayWait = body.position >= reachedEnd;
@@ -253,7 +253,7 @@ void PlayerCodeContext::decodeArrivedCode() {
     if (hasNewClasses) readWhatHasWaited(*this);
 }
 
-void frameReached(MovieThread& movie, int32_t frame) {
+void frameReached(Movie& movie, int32_t frame) {
     PlayerCodeContext* const context = PlayerCodeContext::ifMade(movie);
     if (!context) return;
     EarlyCode::OfMovie& early = earlyCodeOf(*context);

@@ -8,7 +8,7 @@
 #include "player/movie/character.h"
 #include "vm2/exec/env.h"
 
-class MovieThread;
+class Movie;
 class SecurityContext;
 
 namespace ork2 {
@@ -21,12 +21,12 @@ class PlayerCodeContext final : public CodeContext {
   public:
     // Made on first use, and with it the machine and the toplevel of the movie or its home. Null when
     // the movie has no rights yet or scripts cannot run.
-    static PlayerCodeContext* of(MovieThread& movie);
-    static PlayerCodeContext* ifMade(const MovieThread& movie);
+    static PlayerCodeContext* of(Movie& movie);
+    static PlayerCodeContext* ifMade(const Movie& movie);
     // For a movie whose code goes where its loader has said.
-    static PlayerCodeContext* make(MovieThread& movie, DomainEnv* domainEnv);
+    static PlayerCodeContext* make(Movie& movie, DomainEnv* domainEnv);
 
-    PlayerCodeContext(MovieThread& movie, DomainEnv* domainEnv, SecurityContext* rights);
+    PlayerCodeContext(Movie& movie, DomainEnv* domainEnv, SecurityContext* rights);
     ~PlayerCodeContext() override;
 
     PlayerToplevel& toplevel() const;
@@ -42,7 +42,7 @@ class PlayerCodeContext final : public CodeContext {
     Character* findCharacterForClass(const Traits* instances, std::optional<CharacterKind> kind = {}) const;
     void unbindCharacters();
 
-    Member<MovieThread> movie;
+    Member<Movie> movie;
     Member<SecurityContext> securityContext;
     Member<DomainEnv> domainEnv;
 
@@ -57,6 +57,6 @@ class PlayerCodeContext final : public CodeContext {
     std::unordered_map<const Traits*, Character*> characterOfClass_;
 };
 
-void frameReached(MovieThread& movie, int32_t frame);  // before it runs: what has waited for it is due
+void frameReached(Movie& movie, int32_t frame);  // before it runs: what has waited for it is due
 
 }  // namespace ork2

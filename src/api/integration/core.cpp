@@ -20,7 +20,7 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/movie/damage.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm2/core/domain.h"
 #include "vm2/core/pool.h"
 #include "vm2/exec/sampler.h"
@@ -69,7 +69,7 @@ void PlayerVmCore::reset() {
     consoleLine_.clear();
 }
 
-void PlayerVmCore::movieStopped(MovieThread& movie) {
+void PlayerVmCore::movieStopped(Movie& movie) {
     for (const std::unique_ptr<ApiService>& service : services_) {
         if (service) service->movieStopped(movie);
     }
@@ -84,7 +84,7 @@ void PlayerVmCore::presweep() {
 
 // --- The player's library
 
-ConstantPool& PlayerVmCore::playerPool(const MovieThread& firstMovie) {
+ConstantPool& PlayerVmCore::playerPool(const Movie& firstMovie) {
     int32_t& version = player.scriptRun.ork2Version;
     if (!version)
         version = getMovieVersion(player.rootMovie->usesOrk2() ? player.rootMovie.get() : &firstMovie);
@@ -259,7 +259,7 @@ static void endIfVerifyError(PlayerVmCore& core, const Exception& error) {
     if (!thrown.isObject() || !error.codeContext) return;
     PlayerToplevel& top = PlayerToplevel::of(thrown.object());
     if (!core.istype(thrown, top.builtinClass(CoreClass::kVerifyError)->instanceTraits())) return;
-    MovieThread& movie = *static_cast<PlayerCodeContext*>(error.codeContext.get())->movie;
+    Movie& movie = *static_cast<PlayerCodeContext*>(error.codeContext.get())->movie;
     if (movie.isRoot()) {
         core.stopScripts = true;
     } else if (core.integer(top.getPublicProperty(thrown, core.name<"errorID">())) !=

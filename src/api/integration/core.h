@@ -16,7 +16,7 @@
 #include "vm2/core/core.h"
 #include "vm2/kob/native_library.h"
 
-class MovieThread;
+class Movie;
 class Player;
 
 namespace ork2 {
@@ -31,8 +31,8 @@ class ApiService : public GCRootRegion {
   public:
     explicit ApiService(PlayerVmCore& core);
 
-    virtual void movieStopped(MovieThread&) {}  // it is unloaded for good: its timers and listeners end
-    virtual void presweep() {}                  // may drop what GC::isMarked denies
+    virtual void movieStopped(Movie&) {}  // it is unloaded for good: its timers and listeners end
+    virtual void presweep() {}            // may drop what GC::isMarked denies
 
   protected:
     PlayerVmCore& core_;
@@ -83,7 +83,7 @@ class PlayerVmCore final : public OrkCore, private OutputStream {
     // --- The player's library
 
     // Parsed on first use.
-    ConstantPool& playerPool(const MovieThread& firstMovie);
+    ConstantPool& playerPool(const Movie& firstMovie);
     Traits* classTraits(ApiClass id);
     bool isA(Atom value, ApiClass id) { return value.isObject() && istype(value, classTraits(id)); }
 
@@ -99,7 +99,7 @@ class PlayerVmCore final : public OrkCore, private OutputStream {
     // --- From the player
 
     void reset();
-    void movieStopped(MovieThread& movie);
+    void movieStopped(Movie& movie);
 
     uint32_t toplevelSize() const override;
     Toplevel* createToplevel(VTable* vtable) override;

@@ -4,7 +4,7 @@
 #include "foundation/clock.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "raster/scan/blend_mode.h"
 #include "security/quiet_check.h"
 #include "security/security_manager.h"
@@ -105,7 +105,7 @@ bool isOpenToCaller(const VTable& type) {
                                     top.player());
 }
 
-PlayerToplevel* PlayerToplevel::start(PlayerVmCore& core, MovieThread* firstMovie) {
+PlayerToplevel* PlayerToplevel::start(PlayerVmCore& core, Movie* firstMovie) {
     mayScript = [](const ScriptObject& object) { return isOpenToCaller(*object.vtable); };
     areOfOneSite = haveOneSite;
     toplevelOfMovie = [](const CodeContext& movie) -> const Toplevel& {
@@ -205,7 +205,7 @@ String* PlayerToplevel::getAliasForTraits(const Traits* instances) {
     if (String* const own = find(*this)) return own;
     // There is no other library, or no need to ask one: plain objects are of all.
     if (!contextWithTaker || instances == core().traits.object) return core().names.empty;
-    for (const MovieThread* movie : player().loadedMovies) {
+    for (const Movie* movie : player().loadedMovies) {
         auto* const library = static_cast<PlayerToplevel*>(movie->classLibrary.get());
         if (!library || library == this || !haveOneSite(*this, *library)) continue;
         if (String* const others = find(*library)) return others;

@@ -27,7 +27,7 @@ struct Choice {
 class PlayerToplevel final : public Toplevel {
   public:
     // Runs both libraries for a movie without a home, or for a domain that shares nothing.
-    static PlayerToplevel* start(PlayerVmCore& core, MovieThread* firstMovie);
+    static PlayerToplevel* start(PlayerVmCore& core, Movie* firstMovie);
     static PlayerToplevel& of(Toplevel& toplevel) { return static_cast<PlayerToplevel&>(toplevel); }
     static PlayerToplevel& of(const NativeCall& call) { return of(call.toplevel()); }
     static PlayerToplevel& of(const ScriptObject* object) { return of(object->toplevel()); }
@@ -50,7 +50,7 @@ class PlayerToplevel final : public Toplevel {
 
     PlayerCodeContext& codeContext() const;
     SecurityContext& currentSecurityContext() const { return *codeContext().securityContext; }
-    MovieThread& currentMovie() const { return *codeContext().movie; }
+    Movie& currentMovie() const { return *codeContext().movie; }
     DomainEnv& currentDomainEnv() const { return *codeContext().domainEnv; }
 
     // What works for others (SecurityManager::contextForWork) does so for this toplevel's movie, and on the
@@ -180,7 +180,7 @@ class PlayerToplevel final : public Toplevel {
 
     Member<DomainEnv> libraryEnv;      // of both libraries
     Member<DomainEnv> applicationEnv;  // its first child
-    Member<MovieThread> firstMovie;    // whose load has made it
+    Member<Movie> firstMovie;          // whose load has made it
     Member<PlayerCodeContext> owner;   // that of the first movie whose code uses it; null until then
     // Of the movie around all that share it, which may be an older one: who may use that may change the
     // classes. Null: it is of a domain that shares nothing, and the owner decides.

@@ -7,7 +7,7 @@
 #include "api/media/sound_transform.h"
 #include "media/sound/mixer/media_state.h"
 #include "media/sound/mixer/timeline_sound.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "vm2/classes/arrays/array.h"
 

@@ -14,7 +14,7 @@
 #include "net/io/content_request.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/load_request.h"
 #include "security/security_manager.h"
 #include "vm2/exec/exception.h"

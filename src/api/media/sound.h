@@ -24,7 +24,7 @@ class SoundObject final : public EventDispatcherObject {
     std::shared_ptr<SoundData> data;  // or null
     std::unique_ptr<SoundExtractor> extractor;
     Member<SecurityContext> owner;  // or null: whoever plays it
-    Member<MovieThread> movie;      // that defines it, or null
+    Member<Movie> movie;            // that defines it, or null
 
     // Of a file
     std::string requestedUrl, url;  // before and after redirects

@@ -14,7 +14,7 @@
 #include "media/sound/mixer/script_sound.h"
 #include "player/calls/api.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm2/exec/exception.h"
 
 namespace ork2 {
@@ -82,7 +82,7 @@ SoundChannelObject* SoundChannelObject::playDynamic(SoundObject& sound,
 
 bool SoundChannelObject::start() {
     PlayerToplevel& top = PlayerToplevel::of(this);
-    MovieThread& movie = top.currentMovie();
+    Movie& movie = top.currentMovie();
     if (!top.vm().service<PlayingChannels>().all.add(this)) top.throwMemoryError();
     channel_->origin = std::make_unique<SoundOrigin>(movie, nullptr);
     channel_->origin->followsClips = false;

@@ -7,7 +7,7 @@
 #include "api/net/net_stream.h"
 #include "api/net/net_stream.natives.h"
 #include "foundation/geometry/point.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 namespace ork2 {
 

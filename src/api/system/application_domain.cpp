@@ -3,7 +3,7 @@
 #include "api/integration/toplevel.h"
 #include "api/system/application_domain.natives.h"
 #include "api/utils/byte_array.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 namespace ork2 {
 namespace {

@@ -149,7 +149,7 @@ DisplayObject* imageMask(DisplayObject& field) {
     return addImage(field, "", [](PlayerToplevel& top) { return top.make(ShapeNatives::kClass)->atom(); });
 }
 
-FontCharacter* registeredFont(const MovieThread& movie, const char* name, uint8_t style) {
+FontCharacter* registeredFont(const Movie& movie, const char* name, uint8_t style) {
     const PlayerCodeContext* const context = PlayerCodeContext::ifMade(movie);
     return context ? findRegisteredFont(context->toplevel(), name, style, FontTechnique::kClassic) : nullptr;
 }

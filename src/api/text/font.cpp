@@ -7,7 +7,7 @@
 #include "fonts/unicode/unicode.h"
 #include "foundation/strings/byte_text.h"
 #include "platform/host/font.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tags.h"
 #include "text/classic/drawing/embedded_font.h"
 #include "vm2/classes/arrays/array.h"

@@ -24,7 +24,7 @@ class FontObject final : public ScriptObject {
     Member<String> deviceFamily;
 
   private:
-    Member<MovieThread> movie_;  // owns the character
+    Member<Movie> movie_;  // owns the character
 };
 
 enum class FontTechnique { kClassic, kCff };

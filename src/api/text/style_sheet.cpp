@@ -3,7 +3,7 @@
 #include "api/integration/toplevel.h"
 #include "api/text/style_sheet.natives.h"
 #include "api/text/text_format.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/html/css_parser.h"
 #include "text/classic/script_properties.h"
 #include "text/classic/set_text.h"

@@ -5,7 +5,7 @@
 #include "api/text/text_field.natives.h"
 #include "api/text/text_format.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/editing/selection.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/reflow.h"
@@ -127,7 +127,7 @@ bool TextFieldNatives::isFontCompatible(NativeCall& call, ClassClosure*, String*
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(fontName, "fontName");
     const uint8_t style = top.enumValue(kFontStyles, "fontStyle", fontStyle);
-    const MovieThread& movie = top.currentMovie();
+    const Movie& movie = top.currentMovie();
     const std::string name = fontName->toUTF8();
     const FontCharacter* const own = movie.findFont(name.c_str(), style, false);
     return (own && own->glyphCount > 0) ||

@@ -2,7 +2,7 @@
 #include "api/text/font.h"
 #include "api/text/text_renderer.natives.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/aa/antialias_tables.h"
 #include "text/classic/aa/glyph_render_context.h"
 #include "vm2/classes/arrays/array.h"
@@ -13,7 +13,7 @@ namespace {
 
 constexpr Choice<AntialiasColor> kColorTypes[] = {{"dark", kDarkText}, {"light", kLightText}};
 constexpr Choice<bool> kLcdDisplays[] = {{"crt", false}, {"lcd", true}};
-constexpr Choice<int32_t> kModes[] = {{"off", 0}, {"on", 1}, {"default", MovieThread::kDefaultAntialiasMode}};
+constexpr Choice<int32_t> kModes[] = {{"off", 0}, {"on", 1}, {"default", Movie::kDefaultAntialiasMode}};
 
 }  // namespace
 
@@ -21,7 +21,7 @@ void TextRendererNatives::setAdvancedAntialiasingTable(NativeCall& call, Abstrac
                                                        String* fontStyle, String* colorType,
                                                        ArrayObject* table) {
     PlayerToplevel& top = PlayerToplevel::of(call);
-    MovieThread& movie = top.currentMovie();
+    Movie& movie = top.currentMovie();
     top.checkNullArgument(fontName, "fontName");
     const uint8_t style = top.enumValue(kFontStyles, "fontStyle", fontStyle);
     const AntialiasColor color = top.enumValue(kColorTypes, "colorType", colorType);

@@ -129,7 +129,7 @@ std::optional<menu_calls::ScriptMenu> menu_calls::ork2Menu(DisplayObject& object
     PlayerVmCore& core = PlayerVmCore::of(owner->core());
     InteractiveObjectObject* const target = InteractiveObjectObject::of(&mouseTarget);
     // A listener may take the object away.
-    const TimelineThread* const around = object.scopeTimeline();
+    const Timeline* const around = object.scopeTimeline();
     PlayerCodeContext* const context = around ? PlayerCodeContext::ifMade(*around->movie) : nullptr;
     if (target) dispatchContextMenuEvent(*menu, core.name<"menuSelect">(), owner, target);
 

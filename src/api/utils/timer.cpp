@@ -9,7 +9,7 @@
 #include "foundation/interval_timers.h"
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 namespace ork2 {
 namespace {

@@ -6,7 +6,7 @@
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 namespace {
 constexpr double kDefaultDegrees = 55;
@@ -67,7 +67,7 @@ DisplayObject* findPerspectiveProjection(DisplayObject& object) {
 }
 
 void givePerspective(DisplayObject& object, PerspectiveSettings settings) {
-    const MovieThread* const main = object.player().rootMovie;
+    const Movie* const main = object.player().rootMovie;
     if (main && !main->frameRect.isEmpty())
         settings.moveTo({main->frameRect.width(), main->frameRect.height()});
     object.setPerspective(std::make_shared<PerspectiveSettings>(settings));
@@ -75,7 +75,7 @@ void givePerspective(DisplayObject& object, PerspectiveSettings settings) {
 
 void createRootPerspective(DisplayObject& root) {
     const DisplayObject* played = root.timeline || !root.parent ? &root : root.parent.get();
-    const MovieThread* movie =
+    const Movie* movie =
         played->timeline ? played->timeline->movie.get() : root.player().rootMovie.get();  // of the stage
     const bool isKnown = movie && movie->frameRect.width() > 0;
     givePerspective(root, isKnown ? PerspectiveSettings(movie->frameRect) : PerspectiveSettings());

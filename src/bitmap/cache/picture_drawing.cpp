@@ -16,7 +16,7 @@
 #include "display/drawing/scale9_grid.h"
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "raster/fills/bitmap_fill.h"
 
 namespace {
@@ -356,7 +356,7 @@ Rect CachedPicture::boxIn(const Matrix& matrix) const {
 
 // As the background of a movie does. What is painted before it hardly meets what comes after.
 bool CachedPicture::coversStage() const {
-    const MovieThread* const movie = player->rootMovie;
+    const Movie* const movie = player->rootMovie;
     if (!movie) return false;
     Rect stage;
     player->displayList.stageMatrix.transformRect(movie->frameRect, &stage);

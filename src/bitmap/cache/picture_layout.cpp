@@ -11,7 +11,7 @@
 #include "foundation/digest.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "raster/matrix4.h"
 #include "text/classic/text_field.h"
 

@@ -19,7 +19,7 @@
 #include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/core/rendering.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/context.h"
 #include "text/classic/lines/auto_size.h"
 #include "text/classic/text_field.h"
@@ -284,7 +284,7 @@ SecurityContext* checkDrawAccess(SecurityContext* reader, DisplayObject& root) {
     SecurityContext* allowed = reader;
     for (DisplayObject* const tree : treesShownBy(root)) {
         for (DisplayObject* object = tree; object; object = object->nextInTree(tree)) {
-            const MovieThread* const movie = object->contentMovie();
+            const Movie* const movie = object->contentMovie();
             const VideoView* video = object->ext->video.get();
             for (SecurityContext* owner :
                  {movie ? movie->securityContext.get() : nullptr, video ? video->pictureOwner() : nullptr}) {

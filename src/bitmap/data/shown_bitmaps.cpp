@@ -8,7 +8,7 @@ static AttachedBitmap* attachedTo(const DisplayObject& object) {
     return static_cast<AttachedBitmap*>(object.character->attachment.get());
 }
 
-std::unique_ptr<Character> AttachedBitmap::makeCharacter(MovieThread* movie, uint16_t id) {
+std::unique_ptr<Character> AttachedBitmap::makeCharacter(Movie* movie, uint16_t id) {
     auto character = std::make_unique<PlacedBitmapCharacter>(movie, id);
     character->ownedByObject = true;
     character->shapeBounds = character->edgeBounds = {0, 0, 0, 0};

@@ -15,7 +15,7 @@ class AttachedBitmap final : public CharacterAttachment {
     // For the object that is to show the bitmap, and to own the character; attach() follows the placement.
     // `id`: of the movie's picture that it stands for.
     static constexpr uint16_t kNoId = 0xFFFF;
-    static std::unique_ptr<Character> makeCharacter(MovieThread* movie, uint16_t id = kNoId);
+    static std::unique_ptr<Character> makeCharacter(Movie* movie, uint16_t id = kNoId);
     // In place of what it has shown; null: nothing. The caller invalidates an object that has been drawn.
     static void attach(DisplayObject& object, std::shared_ptr<BitmapData> bitmap,
                        ShownBitmap::Snapping snapping, bool smooth);

@@ -12,7 +12,7 @@
 #include "foundation/file_system.h"
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/context.h"
 #include "vm2/exec/sampler.h"
 
@@ -220,7 +220,7 @@ void ProfilerOutput::writePlayerRecord(ProfileRecord record) {
     flushIfLarge();
 }
 
-void ProfilerOutput::writeMovie(const MovieThread& movie) {
+void ProfilerOutput::writeMovie(const Movie& movie) {
     const uint32_t url = nameId(movie.url.text.text());
     const std::span<const uint8_t> bytes =
         movie.bytes ? std::span<const uint8_t>(movie.bytes->data(), movie.bytes->size())

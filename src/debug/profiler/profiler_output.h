@@ -12,7 +12,7 @@
 #include "foundation/tick_clock.h"
 #include "player/calls/debug.h"
 
-class MovieThread;
+class Movie;
 class PagedFile;
 class Player;
 
@@ -86,7 +86,7 @@ class ProfilerOutput {
     void writeHeader();
     void movieRegistered();  // one whose code is known: a file gets a header for each
     void writePlayerRecord(ProfileRecord record);
-    void writeMovie(const MovieThread& movie);
+    void writeMovie(const Movie& movie);
     void writeCodeUrl(const char* url);
     void writeProfileSwitch(bool on);  // by a script; ignored unless scripts may
     void writeMethod(Tag tag, const MethodName& name) {

@@ -44,7 +44,7 @@ void profile(Player& player, ProfileRecord record) {
     if (player.profilerOutput) player.profilerOutput->writePlayerRecord(record);
 }
 
-void movieLoaded(MovieThread& movie) {
+void movieLoaded(Movie& movie) {
     ProfilerOutput* output = movie.player->profilerOutput;
     if (output && output->writesFile()) output->writeMovie(movie);
 }
@@ -81,15 +81,15 @@ std::optional<bool> mayGoOn(Player& player) {
     return player.debuggerSession ? player.debuggerSession->mayGoOn() : std::nullopt;
 }
 
-void readTag(MovieThread& movie, int tagCode, TagReader& body) {
+void readTag(Movie& movie, int tagCode, TagReader& body) {
     DebuggerSession::of(*movie.player).readTag(movie, tagCode, body);
 }
 
-bool holdsBack(const MovieThread& movie) {
+bool holdsBack(const Movie& movie) {
     return movie.player->debuggerSession && movie.player->debuggerSession->holdsBack(movie);
 }
 
-void movieStopped(MovieThread& movie) {
+void movieStopped(Movie& movie) {
     if (movie.player->debuggerSession) movie.player->debuggerSession->movieStopped(movie);
 }
 
@@ -127,7 +127,7 @@ void globalsMade(Player& player) {
     if (auto* session = attached(player)) session->sendSnapshot();
 }
 
-void listStarted(Player& player, TimelineThread& clip) {
+void listStarted(Player& player, Timeline& clip) {
     if (auto* session = attached(player)) session->listStarted(clip);
 }
 
@@ -163,7 +163,7 @@ void fault(Player& player, Fault fault, const char* text) {
     if (auto* session = attached(player)) session->fault(fault, text);
 }
 
-void targetMissing(Player& player, TimelineThread* base, const char* path) {
+void targetMissing(Player& player, Timeline* base, const char* path) {
     if (auto* session = attached(player)) session->targetMissing(base, path);
 }
 

@@ -338,7 +338,7 @@ void DebuggerSession::runControls() {
 
 void DebuggerSession::control(Command command) {
     constexpr int32_t kHalf = 0x8000, kDouble = 0x20000;
-    MovieThread* root = player_.rootMovie;
+    Movie* root = player_.rootMovie;
     switch (command) {
         case Command::kZoomIn:
             return player_.zoomRect(kHalf, nullptr);
@@ -349,9 +349,9 @@ void DebuggerSession::control(Command command) {
         case Command::kShowAll:
             return player_.showAll();
         case Command::kPlay:
-            return root->state & TimelineThread::kPlaying ? root->stop() : root->play();
+            return root->state & Timeline::kPlaying ? root->stop() : root->play();
         case Command::kLoop:
-            root->state ^= TimelineThread::kLoop;
+            root->state ^= Timeline::kLoop;
             return;
         case Command::kRewind:
             return player_.gotoFrameAndRun(0);

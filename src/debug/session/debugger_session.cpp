@@ -167,7 +167,7 @@ bool DebuggerSession::connect(bool byUser) {
     focus_ = 0;
     std::ranges::fill(lastMenu_, 0);
     sendInitialState();
-    for (MovieThread* movie = player_.rootMovie; movie; movie = movie->nextLevel) {
+    for (Movie* movie = player_.rootMovie; movie; movie = movie->nextLevel) {
         if (movie->headerRead() && !movie->usesOrk2() && !dataOf(*movie).isDebugged)
             loadDebugFile(dataOf(*movie));
     }

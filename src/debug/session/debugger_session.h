@@ -74,13 +74,13 @@ class DebuggerSession : public GCRootRegion {
     };
 
     // --- movies.cpp
-    void readTag(MovieThread& movie, int tagCode, TagReader& body);
-    bool holdsBack(const MovieThread& movie) const;
-    void takeDebugFile(MovieThread& movie, std::span<const uint8_t> bytes);
-    void movieStopped(MovieThread& movie);
+    void readTag(Movie& movie, int tagCode, TagReader& body);
+    bool holdsBack(const Movie& movie) const;
+    void takeDebugFile(Movie& movie, std::span<const uint8_t> bytes);
+    void movieStopped(Movie& movie);
     void movieGone(MovieDebugData& data);
     void readCode(ork2::KobDebugInfo& code);
-    void codeLoaded(MovieThread& movie, ork2::KobDebugInfo& code);
+    void codeLoaded(Movie& movie, ork2::KobDebugInfo& code);
     uint32_t nextFileNumber() { return nextFileNumber_++; }
 
     // --- stops.cpp
@@ -88,7 +88,7 @@ class DebuggerSession : public GCRootRegion {
     bool reachLine();
     void poll();
     void fault(debug_calls::Fault fault, const char* text);
-    void targetMissing(TimelineThread* base, const char* path);
+    void targetMissing(Timeline* base, const char* path);
     void checkWatch(Ork1Object* holder, Ork1Atom name, Ork1Atom value, uint16_t access);
     void requestStop(debugger::StopReason reason);
     void resetStepping();
@@ -99,7 +99,7 @@ class DebuggerSession : public GCRootRegion {
     void objectDestroyed(Ork1Object& object);
     void announceClip(DisplayObject& object);
     void clipRemoved(DisplayObject& object);
-    void listStarted(TimelineThread& clip);
+    void listStarted(Timeline& clip);
     void sendSnapshot();
     void trace(const char* text);
     void logError(const char* text);
@@ -146,7 +146,7 @@ class DebuggerSession : public GCRootRegion {
     void loadDebugFile(MovieDebugData& data);
     bool allHaveArrived() const;
     void noteLoadedMovies();
-    MovieDebugData& dataOf(MovieThread& movie);
+    MovieDebugData& dataOf(Movie& movie);
     MovieDebugData* dataAt(uint32_t index) const;  // null: there is none
     uint32_t indexOf(const MovieDebugData* data) const;
     void announceMovie(MovieDebugData& data, size_t firstFile = 0);
@@ -200,7 +200,7 @@ class DebuggerSession : public GCRootRegion {
     bool findTarget(int32_t id, const char* name, uint32_t flags, Ork1Atom* target);
     void sendDump(int32_t id, const char* name, uint32_t flags);
     void writeMembers(ByteWriter& out, Ork1Object& object, uint32_t flags, int32_t parent);
-    void writeClipProperties(ByteWriter& out, TimelineThread& clip, int32_t parent);
+    void writeClipProperties(ByteWriter& out, Timeline& clip, int32_t parent);
     void sendFrameDump(uint32_t index);
     void writeFrame(ByteWriter& out, uint32_t index, const Ork1ActionContext& context);
     void sendConstantPool(uint32_t index);

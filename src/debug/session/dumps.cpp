@@ -7,7 +7,7 @@
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/clip_properties.h"
 #include "vm1/interp/action_frame.h"
 
@@ -93,7 +93,7 @@ void DebuggerSession::writeMembers(ByteWriter& out, Ork1Object& object, uint32_t
 }
 
 // What a clip shows besides its members: the clips in it, its properties and its surroundings.
-void DebuggerSession::writeClipProperties(ByteWriter& out, TimelineThread& clip, int32_t parent) {
+void DebuggerSession::writeClipProperties(ByteWriter& out, Timeline& clip, int32_t parent) {
     const DisplayObject* object = clip.displayObject;
     if (!object) return;
     auto write = [&](const char* name, Ork1Atom value) { writeMember(out, parent, name, 0, value); };
@@ -118,7 +118,7 @@ void DebuggerSession::sendDump(int32_t id, const char* name, uint32_t flags) {
         writeMember(out, id, name, 0, target);
         Ork1Object* object = flags & debugger::kWithMembers ? objectOf(idOfValue(target)) : nullptr;
         if (object) writeMembers(out, *object, flags, id);
-        if (TimelineThread* clip = object ? object->getDisplayObject() : nullptr)
+        if (Timeline* clip = object ? object->getDisplayObject() : nullptr)
             writeClipProperties(out, *clip, id);
     }
     send(Notice::kMembers, out.bytes());

@@ -4,8 +4,7 @@
 
 #include "debug/session/debugger_session.h"
 
-MovieDebugData::MovieDebugData(DebuggerSession& session, MovieThread& movie)
-    : session(&session), movie(movie) {}
+MovieDebugData::MovieDebugData(DebuggerSession& session, Movie& movie) : session(&session), movie(movie) {}
 
 MovieDebugData::~MovieDebugData() {
     if (session) session->movieGone(*this);

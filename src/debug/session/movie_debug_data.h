@@ -5,7 +5,7 @@
 #include <set>
 
 #include "debug/session/debug_information.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 class DebuggerSession;
 
@@ -15,10 +15,10 @@ class DebuggerSession;
 // the debugger; "location" always means the latter.
 class MovieDebugData final : public MovieAttachment {
   public:
-    MovieDebugData(DebuggerSession& session, MovieThread& movie);
+    MovieDebugData(DebuggerSession& session, Movie& movie);
     ~MovieDebugData() override;
 
-    static MovieDebugData* find(const MovieThread* movie) {  // null: nothing is known about it
+    static MovieDebugData* find(const Movie* movie) {  // null: nothing is known about it
         return movie ? static_cast<MovieDebugData*>(movie->attachment.get()) : nullptr;
     }
 
@@ -41,7 +41,7 @@ class MovieDebugData final : public MovieAttachment {
     const std::set<uint32_t>& breakpoints() const { return breakpoints_; }
 
     DebuggerSession* session;  // null once it is gone
-    MovieThread& movie;
+    Movie& movie;
     bool isDebugged = false;    // it has its debug information, be it empty
     bool hasDebugFile = false;  // as its tags say
     bool awaitsFile = false;    // which is being loaded

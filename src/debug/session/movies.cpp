@@ -21,7 +21,7 @@ namespace {
 // The file beside the movie.
 class DebugFileTarget final : public LoadTarget {
   public:
-    DebugFileTarget(DebuggerSession& session, MovieThread& movie)
+    DebugFileTarget(DebuggerSession& session, Movie& movie)
         : LoadTarget(movie.player->gc, NavigationKind::kData, false), session_(session), movie_(movie) {}
 
     bool onOpen() override {
@@ -41,7 +41,7 @@ class DebugFileTarget final : public LoadTarget {
 
   private:
     DebuggerSession& session_;
-    MovieThread& movie_;
+    Movie& movie_;
     std::vector<uint8_t> bytes_;
 };
 
@@ -68,7 +68,7 @@ uint32_t debugIdOf(const MovieDebugData& data) {
 
 // --- Movies that come
 
-void DebuggerSession::readTag(MovieThread& movie, int tagCode, TagReader& body) {
+void DebuggerSession::readTag(Movie& movie, int tagCode, TagReader& body) {
     MovieDebugData& data = dataOf(movie);
     if (tagCode == kTagDebugId) {
         DebugInformation::Identity found;
@@ -94,7 +94,7 @@ void DebuggerSession::readTag(MovieThread& movie, int tagCode, TagReader& body) 
 }
 
 // So that breakpoints hold from its first action on.
-bool DebuggerSession::holdsBack(const MovieThread& movie) const {
+bool DebuggerSession::holdsBack(const Movie& movie) const {
     const MovieDebugData* data = MovieDebugData::find(&movie);
     if (!data || !isEnabled() || !(data->awaitsFile || data->isDebugged)) return false;
     return !hasTried_ || (isAttached() && data->awaitsFile);
@@ -113,7 +113,7 @@ void DebuggerSession::loadDebugFile(MovieDebugData& data) {
     load_calls::start(player_, std::move(request));
 }
 
-void DebuggerSession::takeDebugFile(MovieThread& movie, std::span<const uint8_t> bytes) {
+void DebuggerSession::takeDebugFile(Movie& movie, std::span<const uint8_t> bytes) {
     MovieDebugData& data = dataOf(movie);
     data.awaitsFile = false;
     if (!data.takeInformation(bytes)) return;
@@ -138,7 +138,7 @@ void DebuggerSession::readCode(ork2::KobDebugInfo& code) {
 }
 
 // Code that comes while a debugger is there waits for its breakpoints.
-void DebuggerSession::codeLoaded(MovieThread& movie, ork2::KobDebugInfo& code) {
+void DebuggerSession::codeLoaded(Movie& movie, ork2::KobDebugInfo& code) {
     MovieDebugData& data = dataOf(movie);
     const size_t known = data.files.size();
     readCode(code);
@@ -157,7 +157,7 @@ bool DebuggerSession::allHaveArrived() const {
     return std::ranges::any_of(movies_, isDebugged) && std::ranges::all_of(movies_, hasArrived);
 }
 
-MovieDebugData& DebuggerSession::dataOf(MovieThread& movie) {
+MovieDebugData& DebuggerSession::dataOf(Movie& movie) {
     if (!movie.attachment) {
         auto data = std::make_unique<MovieDebugData>(*this, movie);
         movies_.push_back(data.get());
@@ -168,8 +168,8 @@ MovieDebugData& DebuggerSession::dataOf(MovieThread& movie) {
 
 // Others than debugged ones get a place in the list, too.
 void DebuggerSession::noteLoadedMovies() {
-    for (MovieThread* movie : player_.loadedMovies) {
-        const bool isComplete = movie->hasEnded() && movie->contentKind == MovieThread::kMovie;
+    for (Movie* movie : player_.loadedMovies) {
+        const bool isComplete = movie->hasEnded() && movie->contentKind == Movie::kMovie;
         if (!isComplete || movie->attachment) continue;
         MovieDebugData& data = dataOf(*movie);
         if (options_.movieRecords && !std::exchange(data.recordSent, true)) sendMovieRecords(indexOf(&data));
@@ -178,7 +178,7 @@ void DebuggerSession::noteLoadedMovies() {
 
 // --- Movies that go
 
-void DebuggerSession::movieStopped(MovieThread& movie) {
+void DebuggerSession::movieStopped(Movie& movie) {
     MovieDebugData* data = MovieDebugData::find(&movie);
     if (!data) return;
     if (data->isDebugged && isAttached()) {
@@ -253,7 +253,7 @@ void DebuggerSession::sendMovieRecords(uint32_t wanted) {
         out->writeU32(index);
         out->writeU32(data ? toWord(&data->movie) : 0);
         if (!data) continue;
-        const MovieThread& movie = data->movie;
+        const Movie& movie = data->movie;
         out->writeU8(data->fileBytes.empty());
         out->writeU8(movie.usesOrk2());
         out->writeU16(0);

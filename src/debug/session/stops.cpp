@@ -190,7 +190,7 @@ void DebuggerSession::stopForFault() {
     if (!stop(place)) player_.scriptRun.abortScripts = true;
 }
 
-void DebuggerSession::targetMissing(TimelineThread* base, const char* path) {
+void DebuggerSession::targetMissing(Timeline* base, const char* path) {
     constexpr size_t kMostClips = 256;
     std::vector<std::string> names;
     const DisplayObject* object = base ? base->displayObject.get() : nullptr;
@@ -264,7 +264,7 @@ void DebuggerSession::sendStopReport(const Place& place) {
         levels.push_back({location, thisIdOf(*context), text});
     }
     if (!levels.empty() && levels.back().id == debugger::kNoObject) {
-        const MovieThread* root = player_.rootMovie;
+        const Movie* root = player_.rootMovie;
         levels.back().id = root->scriptObject ? idOf(root->scriptObject) : 1;
     }
     for (size_t i = levels.size(); i-- > 1;) {

@@ -12,7 +12,7 @@
 #include "memory/heap_walk.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/interp/action_frame.h"
 
 using debugger::Notice;
@@ -56,7 +56,7 @@ Ork1Object* DebuggerSession::objectOf(int32_t id) const {
 int32_t DebuggerSession::idOfValue(Ork1Atom value) const {
     value = value.plain();
     if (value.isObject()) return idOf(value.object());
-    const TimelineThread* clip = value.isClip() ? machine().clipOf(value) : nullptr;
+    const Timeline* clip = value.isClip() ? machine().clipOf(value) : nullptr;
     return clip ? idOf(clip->scriptObject) : debugger::kNoObject;
 }
 
@@ -231,8 +231,7 @@ void DebuggerSession::setVariable(int32_t id, const char* name, const char* valu
     } else {
         ExactRights rights(player_, player_.securityContextOfRoot());
         const ActionFrame* frame = machine().runningFrame;
-        TimelineThread* clip =
-            player_.scriptRun.scriptDepth && frame ? frame->target : player_.rootMovie.get();
+        Timeline* clip = player_.scriptRun.scriptDepth && frame ? frame->target : player_.rootMovie.get();
         machine().setVariable(clip, machine().makeName(name), atom);
     }
 }

@@ -11,7 +11,7 @@
 #include "player/core/script_run.h"
 #include "player/core/stage_view.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 using debugger::Notice;
 
@@ -27,7 +27,7 @@ void DebuggerSession::objectDestroyed(Ork1Object& object) {
     if (!squelch_) gone_.push_back(int32_t(toWord(&object)));
 }
 
-void DebuggerSession::listStarted(TimelineThread& clip) {
+void DebuggerSession::listStarted(Timeline& clip) {
     const int32_t id = idOf(clip.scriptObject);
     if (id == debugger::kNoObject || std::exchange(lastTarget_, id) == id) return;
     Writer(*this, Notice::kTarget)->writeInt32(id);
@@ -36,7 +36,7 @@ void DebuggerSession::listStarted(TimelineThread& clip) {
 // --- Clips
 
 void DebuggerSession::announceClip(DisplayObject& object) {
-    TimelineThread* clip = object.timeline;
+    Timeline* clip = object.timeline;
     if (!clip || !clip->scriptObject || player_.rootMovie->usesOrk2()) return;
     const SecurityContext* rights = clip->scriptObject->securityContext;
     CharBuffer path;
@@ -71,7 +71,7 @@ void DebuggerSession::announceTree(DisplayObject& object) {
 void DebuggerSession::sendSnapshot() {
     if (player_.rootMovie->usesOrk2()) return;
     if (!squelch_) sendObjects();
-    for (MovieThread* level = player_.rootMovie; level && level->displayObject; level = level->nextLevel)
+    for (Movie* level = player_.rootMovie; level && level->displayObject; level = level->nextLevel)
         announceTree(*level->displayObject);
     Writer out(*this, Notice::kClip);
     out->writeInt32(debugger::kGlobalObject);
@@ -103,17 +103,16 @@ void DebuggerSession::sendObjects() {
 void DebuggerSession::sendMenuState() {
     constexpr uint32_t kUsual = 0x107D, kZoomOut = 2, kFrames = 0x180, kForward = 0x400, kBack = 0xA00;
     constexpr uint32_t kUnscaled = 4, kUnzoomed = 8, kQuality = 16, kPlays = 128, kLoops = 256;
-    const MovieThread& movie = *player_.rootMovie;
+    const Movie& movie = *player_.rootMovie;
     uint32_t enabled = 0, state = 0;
     if (movie.headerRead() && !movie.hasFailed()) {
         const bool zoomed = !player_.stageView.zoomRectangle.isEmpty();
         enabled = kUsual | (zoomed ? kZoomOut : 0) | (movie.frameCount > 1 ? kFrames : 0) |
-                  (movie.state & TimelineThread::kEndSeen ? 0 : kForward) |
-                  (movie.currentFrame > 0 ? kBack : 0);
+                  (movie.state & Timeline::kEndSeen ? 0 : kForward) | (movie.currentFrame > 0 ? kBack : 0);
         state = player_.stageView.showsActualSize() ? kUnscaled : zoomed ? 0 : kUnzoomed;
         state |= kQuality << player_.rendering.quality;
-        state |= (movie.state & TimelineThread::kPlaying ? kPlays : 0) |
-                 (movie.state & TimelineThread::kLoop ? kLoops : 0);
+        state |=
+            (movie.state & Timeline::kPlaying ? kPlays : 0) | (movie.state & Timeline::kLoop ? kLoops : 0);
     }
     if (enabled == lastMenu_[0] && state == lastMenu_[1]) return;
     lastMenu_[0] = enabled;
@@ -133,7 +132,7 @@ void DebuggerSession::setFocus(int32_t id) {
 
 void DebuggerSession::sendFocusProperties() {
     Ork1Object* object = focus_ ? objectOf(focus_) : nullptr;
-    TimelineThread* clip = object ? object->getDisplayObject() : nullptr;
+    Timeline* clip = object ? object->getDisplayObject() : nullptr;
     if (!clip || !clip->displayObject) return;
     const Evaluation evaluation(*this);
     for (uint32_t property = 0; property < kProperties; ++property) {
@@ -152,7 +151,7 @@ void DebuggerSession::sendFocusProperties() {
 
 void DebuggerSession::setFocusProperty(uint32_t property, const char* value, const char* type) {
     Ork1Object* object = focus_ ? objectOf(focus_) : nullptr;
-    TimelineThread* clip = object ? object->getDisplayObject() : nullptr;
+    Timeline* clip = object ? object->getDisplayObject() : nullptr;
     if (!clip || !clip->displayObject || property >= kProperties) return;
     {
         ExactRights rights(player_, player_.securityContextOfRoot());

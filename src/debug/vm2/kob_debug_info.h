@@ -9,8 +9,8 @@
 
 #include "vm2/core/pool.h"
 
+class Movie;
 class MovieDebugData;
-class MovieThread;
 
 namespace ork2 {
 
@@ -31,7 +31,7 @@ struct SourceFile {
 // keeps the pool alive.
 class KobDebugInfo {
   public:
-    KobDebugInfo(ConstantPool& pool, MovieThread& movie) : pool(&pool), movie(&movie) {}
+    KobDebugInfo(ConstantPool& pool, Movie& movie) : pool(&pool), movie(&movie) {}
 
     // Reads the code, once, and enters its files into what is known about the movie.
     void read(MovieDebugData& data);
@@ -43,7 +43,7 @@ class KobDebugInfo {
     std::span<const String* const> registerNames(const MethodInfo* method) const;
 
     ConstantPool* const pool;
-    MovieThread* const movie;
+    Movie* const movie;
 
   private:
     void scan(BytecodeMethod& method);

@@ -8,7 +8,7 @@
 #include "debug/session/debugger_session.h"
 #include "player/core/debugging.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm2/exec/toplevel.h"
 #include "vm2/jit/compiler.h"
 
@@ -33,14 +33,14 @@ DebuggerSession& PlayerDebugger::session() const {
 
 // --- Code
 
-void PlayerDebugger::codeLoaded(ConstantPool& pool, MovieThread& movie) {
+void PlayerDebugger::codeLoaded(ConstantPool& pool, Movie& movie) {
     pools_.add(&pool);
     code_.push_back(std::make_unique<KobDebugInfo>(pool, movie));
     if (core_.debugger) session().codeLoaded(movie, *code_.back());
     update();
 }
 
-void PlayerDebugger::movieStopped(MovieThread& movie) {
+void PlayerDebugger::movieStopped(Movie& movie) {
     lastFile_ = {};
     for (size_t i = code_.size(); i-- > 0;) {
         if (code_[i]->movie != &movie) continue;

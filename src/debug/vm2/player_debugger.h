@@ -35,8 +35,8 @@ class PlayerDebugger final : public ApiService, private Debugger, private CallOb
     ~PlayerDebugger() override;
 
     // --- player_debugger.cpp: code and stops
-    void codeLoaded(ConstantPool& pool, MovieThread& movie);
-    void movieStopped(MovieThread& movie) override;
+    void codeLoaded(ConstantPool& pool, Movie& movie);
+    void movieStopped(Movie& movie) override;
     void update();  // a debugger has come or gone, or wants other stops
     void poll();    // now and then, while scripts run: looks for commands, and may stop or end the scripts
 

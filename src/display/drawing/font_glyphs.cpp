@@ -8,7 +8,7 @@
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/utf.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tag_reader.h"
 #include "player/movie/tags.h"
 

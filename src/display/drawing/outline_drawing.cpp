@@ -12,7 +12,7 @@
 #include "memory/edge_record_allocator.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/shape_reader.h"
 #include "raster/fills/bitmap_fill.h"
 #include "raster/fills/gradient_fill.h"

@@ -8,7 +8,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/damage.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "raster/raster.h"
 
 // What an object's last draw produced. It serves the pictures that follow, and the hit tests, until the

@@ -5,7 +5,7 @@
 #include "net/io/url_sources.h"
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 // Targets see the bytes in pieces of this size, and scripts see that in their progress events.
 static constexpr uint32_t kPiece = 1024;

@@ -24,7 +24,7 @@ class SocketBase;
 // A part of a collected object, which stays alive until the connection has ended.
 class ScriptSocket : public EndsWithMovie {
   public:
-    ScriptSocket(Player& player, MovieThread* maker) : EndsWithMovie(maker), player_(player) {}
+    ScriptSocket(Player& player, Movie* maker) : EndsWithMovie(maker), player_(player) {}
 
     // Milliseconds for a connection: what a script asks for, if that makes sense.
     static int32_t usableTimeout(uint32_t asked);

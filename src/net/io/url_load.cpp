@@ -24,8 +24,8 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/movie/content_kind.h"
+#include "player/movie/movie.h"
 #include "player/movie/movie_bytes.h"
-#include "player/movie/movie_thread.h"
 #include "security/load_request.h"
 #include "security/policy_file_manager.h"
 #include "security/security_manager.h"
@@ -188,7 +188,7 @@ void UrlLoad::poll() {
 
 // Nothing that still comes would change the movie. A server may never stop sending it.
 static bool hasEnough(const LoadTarget& target) {
-    const MovieThread* const movie = target.kind == NavigationKind::kMovie ? target.movie : nullptr;
+    const Movie* const movie = target.kind == NavigationKind::kMovie ? target.movie : nullptr;
     return movie && (movie->hasFailed() || movie->bytesReceived > MovieBytes::kMaxSize);
 }
 
@@ -217,7 +217,7 @@ static bool holdsContent(PlatformFileStream& file) {
         return false;
     start.resize(count);
     std::span<const uint8_t> sound = start;
-    return contentKindOf(start.data(), std::min(count, 8u)) != MovieThread::kNothing ||
+    return contentKindOf(start.data(), std::min(count, 8u)) != Movie::kNothing ||
            mediaFormatOf(start) != MediaFormat::kUnknown || asText(start).starts_with("ID3") ||
            !Mp3FrameFinder().next(sound).empty();
 }

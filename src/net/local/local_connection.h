@@ -26,7 +26,7 @@ class LocalConnection : public GCFinalizable, public EndsWithMovie {
     // What the listener's player understands decides how a message begins.
     enum Protocol { kNobody = 0, kWithoutRights = 1, kWithDomain = 2, kWithSandbox = 3, kNewest = 4 };
 
-    LocalConnection(Player& player, MovieThread* maker, Protocol protocol)  // `maker`: whose scripts make it
+    LocalConnection(Player& player, Movie* maker, Protocol protocol)  // `maker`: whose scripts make it
         : EndsWithMovie(maker), player(player), protocol_(protocol) {}
     ~LocalConnection() override { close(); }
 

@@ -2,7 +2,7 @@
 #include "net/streaming/net_stream.h"
 #include "player/calls/streaming.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 void streaming_calls::service(Player& player) {
     if (player.streaming) player.streaming->service();

@@ -20,7 +20,7 @@
 static constexpr const char* kFailed = "NetConnection.Connect.Failed";
 static constexpr const char* kClosed = "NetConnection.Connect.Closed";
 
-NetConnection::NetConnection(Player& player, MovieThread* maker)
+NetConnection::NetConnection(Player& player, Movie* maker)
     : NetEndpoint(player, maker), calls_(player.gc), streams_(player.gc) {}
 
 NetConnection::~NetConnection() = default;

@@ -19,7 +19,7 @@ class CallResponder : public GCFinalizable {
 // a web address, streams play files.
 class NetConnection : public NetEndpoint {
   public:
-    NetConnection(Player& player, MovieThread* maker);  // whose scripts make it
+    NetConnection(Player& player, Movie* maker);  // whose scripts make it
     ~NetConnection() override;
 
     // What a script gives along: AMF0 values, which may refer to the one object that stands before them, or

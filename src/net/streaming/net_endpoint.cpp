@@ -9,7 +9,7 @@
 #include "net/rtmp/rtmp_channel.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 bool NetStatus::isError() const {
     constexpr const char* kEndsOfErrors[] = {"Failed", "StreamNotFound", "BadName", "InvalidTime"};

@@ -43,7 +43,7 @@ struct ClientCall {
 // runs in the middle of anybody's work. Collected; the player holds those that are busy.
 class NetEndpoint : public GCFinalizable, public EndsWithMovie {
   public:
-    NetEndpoint(Player& player, MovieThread* maker) : EndsWithMovie(maker), player(player) {}
+    NetEndpoint(Player& player, Movie* maker) : EndsWithMovie(maker), player(player) {}
 
     // AMF0, or nothing when the client has no such method.
     using CallResult = std::optional<std::vector<uint8_t>>;

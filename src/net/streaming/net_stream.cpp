@@ -15,7 +15,7 @@
 #include "peer/glue/peer_connection.h"
 #include "player/core/collections.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/security_manager.h"
 
 // NaN is 0.
@@ -78,7 +78,7 @@ class NetStream::Reach final : public GCMarkedLast {
     const NetStream& stream_;
 };
 
-NetStream::NetStream(NetConnection& connectedBy, MovieThread* maker, SecurityContext* context,
+NetStream::NetStream(NetConnection& connectedBy, Movie* maker, SecurityContext* context,
                      Container::Options options, std::string peer)
     : NetEndpoint(connectedBy.player, maker),
       playback(player, getMovieVersion(maker)),

@@ -20,8 +20,8 @@ class NetStream : public NetEndpoint,
     // `maker`, `context`: of the code that makes it, with whose rights it loads.
     // `peer`: kToPeers to publish to them, or the id of the one to play from; empty for the server's streams.
     // Where there are no peers it means nothing.
-    NetStream(NetConnection& connection, MovieThread* maker, SecurityContext* context,
-              Container::Options options, std::string peer = "");
+    NetStream(NetConnection& connection, Movie* maker, SecurityContext* context, Container::Options options,
+              std::string peer = "");
     ~NetStream() override;
 
     static constexpr const char* kToPeers = "directConnections";

@@ -9,11 +9,11 @@
 #include "net/amf/ork2_markers.h"
 #include "net/rtmp/rtmp_channel.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "security/storage/storage_state.h"
 
-SharedObjectLink& SharedObjectLink::of(SharedObject& object, MovieThread* maker) {
+SharedObjectLink& SharedObjectLink::of(SharedObject& object, Movie* maker) {
     if (!object.link) object.link = gcNew<SharedObjectLink>(object.player.gc, 0, object, maker);
     return *object.link;
 }

@@ -16,8 +16,8 @@
 // all that a movie has of it; but not beyond that movie.
 class SharedObjectLink : public GCFinalizable, public EndsWithMovie {
   public:
-    SharedObjectLink(SharedObject& object, MovieThread* maker) : EndsWithMovie(maker), object_(object) {}
-    static SharedObjectLink& of(SharedObject& object, MovieThread* maker);  // made on first use
+    SharedObjectLink(SharedObject& object, Movie* maker) : EndsWithMovie(maker), object_(object) {}
+    static SharedObjectLink& of(SharedObject& object, Movie* maker);  // made on first use
 
     // False: it cannot be used through this connection. `parameter` is for the server.
     bool connect(NetConnection& connection, const std::optional<std::string>& parameter);

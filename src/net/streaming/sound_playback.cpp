@@ -11,7 +11,7 @@
 #include "media/video/video_format.h"
 #include "memory/script_thread.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 namespace {
 

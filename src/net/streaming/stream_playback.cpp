@@ -4,7 +4,7 @@
 
 #include "foundation/clock.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 // How far ahead of the clock work must be done, for it to last until after the next frame.
 int32_t StreamPlayback::lead() const {

@@ -30,7 +30,7 @@
 #include "player/calls/storage.h"
 #include "player/core/messages.h"
 #include "player/core/rendering.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/security_manager.h"
 #include "vm1/object/ork1_object.h"
 

@@ -27,7 +27,7 @@ std::string problemOfFile(const std::string& path) {
     uint8_t head[8];
     const size_t count = std::fread(head, 1, sizeof head, file.get());
     if (std::ferror(file.get())) return "It cannot be read: " + std::string(std::strerror(errno)) + ".";
-    return contentKindOf(head, uint32_t(count)) == MovieThread::kNothing ? "It is no movie." : "";
+    return contentKindOf(head, uint32_t(count)) == Movie::kNothing ? "It is no movie." : "";
 }
 
 bool isPipe(const std::string& path) {
@@ -44,7 +44,7 @@ std::string copyOfPipe(const std::string& path, PlatformFileSystem& files) {
     uint64_t size = 0;
     while (pipe && file && size < MovieBytes::kMaxSize) {
         const size_t count = std::fread(piece.data(), 1, piece.size(), pipe.get());
-        const bool isMovie = size || contentKindOf(piece.data(), uint32_t(count)) != MovieThread::kNothing;
+        const bool isMovie = size || contentKindOf(piece.data(), uint32_t(count)) != Movie::kNothing;
         if (std::fwrite(piece.data(), 1, count, file.get()) < count || count < piece.size() || !isMovie)
             break;
         size += count;

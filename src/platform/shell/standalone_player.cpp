@@ -32,7 +32,7 @@
 #include "player/core/stage_view.h"
 #include "player/core/url_request.h"
 #include "player/movie/damage.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/asker.h"
 #include "security/asset_cache.h"
 #include "security/scoped_context.h"
@@ -242,7 +242,7 @@ std::string StandalonePlayer::whyItEnds() const {
 
 // All of it is there. One that takes the place of another may lack frames: other levels play above it.
 static bool hasNoFrame(const StandalonePlayer& player) {
-    const MovieThread& movie = *player.rootMovie;
+    const Movie& movie = *player.rootMovie;
     const bool isRead = movie.headerRead() && movie.hasEnded() && !movie.isImporting();
     return player.isUntried && isRead && !movie.framesLoaded() && !player.playback.badContent &&
            damageThatEnds(movie).empty();

@@ -8,9 +8,9 @@
 struct Character;
 class DisplayObject;
 struct MouseRules;
-class MovieThread;
+class Movie;
 class Player;
-class TimelineThread;
+class Timeline;
 
 // What the stage tells the second script machine about movies, frames and display objects;
 // api/integration/calls.cpp answers, and api/media/sound_channel.cpp for sounds. Scripts may run in most of
@@ -31,18 +31,18 @@ void reset(Player& player);
 void destroy(Player& player);
 
 // --- Movies of both machines
-void movieOpened(MovieThread& movie);                  // it has its header and its own rights
-void movieRefused(MovieThread& movie);                 // its own rights do not go with those of its loader
-void dataArrived(MovieThread& movie);                  // before the frames in it run
-void frameReached(MovieThread& movie, int32_t frame);  // of its main timeline, before the frame runs
-void movieStarted(MovieThread& movie);                 // one that a script has loaded has run its first frame
-void movieLoaded(MovieThread& movie);                  // nothing more will arrive
-void movieStopped(MovieThread& movie);
-void movieLeft(MovieThread& movie);  // its place for good: no script brings it back
+void movieOpened(Movie& movie);                  // it has its header and its own rights
+void movieRefused(Movie& movie);                 // its own rights do not go with those of its loader
+void dataArrived(Movie& movie);                  // before the frames in it run
+void frameReached(Movie& movie, int32_t frame);  // of its main timeline, before the frame runs
+void movieStarted(Movie& movie);                 // one that a script has loaded has run its first frame
+void movieLoaded(Movie& movie);                  // nothing more will arrive
+void movieStopped(Movie& movie);
+void movieLeft(Movie& movie);  // its place for good: no script brings it back
 
 // --- Its own movies and their objects
-Character* characterOfClass(MovieThread& movie, const char* className);  // null: none
-void frameEntered(TimelineThread& timeline);
+Character* characterOfClass(Movie& movie, const char* className);  // null: none
+void frameEntered(Timeline& timeline);
 void objectPlaced(DisplayObject& object);
 // Out of the list, but it still has its parent.
 void removedByTimeline(DisplayObject& object, bool inJumpBack);

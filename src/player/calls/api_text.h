@@ -7,7 +7,7 @@
 
 class DisplayObject;
 struct FontCharacter;
-class MovieThread;
+class Movie;
 class Player;
 
 // What classic text asks of the second script machine; api/text/calls.cpp answers. A `field` has a script
@@ -34,6 +34,6 @@ DisplayObject* imageFromUrl(DisplayObject& field, std::string_view url, std::str
 DisplayObject* imageMask(DisplayObject& field);  // an empty shape
 
 // One that scripts of the movie's security domain have registered, or null. No script runs.
-FontCharacter* registeredFont(const MovieThread& movie, const char* name, uint8_t style);
+FontCharacter* registeredFont(const Movie& movie, const char* name, uint8_t style);
 
 }  // namespace api_calls

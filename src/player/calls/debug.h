@@ -4,12 +4,12 @@
 #include <optional>
 
 class DisplayObject;
-class MovieThread;
+class Movie;
 class Ork1Atom;
 class Ork1Object;
 class Player;
 class TagReader;
-class TimelineThread;
+class Timeline;
 
 // With the numbers that a profile holds.
 enum class ProfileRecord : uint8_t {
@@ -33,8 +33,8 @@ void destroy(Player& player);
 // --- Profiles. Only some players have a Player::profilerOutput
 void startProfile(Player& player);  // if the configuration wants one from the beginning
 void profile(Player& player, ProfileRecord record);
-void movieLoaded(MovieThread& movie);  // all its data are there
-void endProfileFile(Player& player);   // the next movie gets another
+void movieLoaded(Movie& movie);       // all its data are there
+void endProfileFile(Player& player);  // the next movie gets another
 
 // --- The play step
 bool service(Player& player);  // true: the movie stands still
@@ -48,9 +48,9 @@ void requestBreak(Player& player);            // the running script wants to be 
 std::optional<bool> mayGoOn(Player& player);  // a script that has run for too long; none: the user decides
 
 // --- Movies
-void readTag(MovieThread& movie, int tagCode, TagReader& body);  // 58, 63 or 64
-bool holdsBack(const MovieThread& movie);  // its first frame waits until a debugger has had its chance
-void movieStopped(MovieThread& movie);
+void readTag(Movie& movie, int tagCode, TagReader& body);  // 58, 63 or 64
+bool holdsBack(const Movie& movie);  // its first frame waits until a debugger has had its chance
+void movieStopped(Movie& movie);
 
 // --- What happens
 void clipPlaced(DisplayObject& object);
@@ -63,7 +63,7 @@ void poll(Player& player);       // now and then, in code without lines
 bool reachLine(Player& player);  // before a line's first action, where a script may wait; false: it ends
 bool beginsLine(const Player& player, const uint8_t* action);  // an address in the running movie's code
 void globalsMade(Player& player);
-void listStarted(Player& player, TimelineThread& clip);
+void listStarted(Player& player, Timeline& clip);
 void objectMade(Ork1Object& object);
 void objectDestroyed(Ork1Object& object);
 void accessorsChanged(Ork1Object& object);  // it has got a prototype, or its class has set it up
@@ -84,6 +84,6 @@ enum class Fault : uint8_t {  // numbered as the debugger's users know them
 };
 void fault(Player& player, Fault fault, const char* text = nullptr);
 // A script's path leads to no clip; `base`, where it began, may be null.
-void targetMissing(Player& player, TimelineThread* base, const char* path);
+void targetMissing(Player& player, Timeline* base, const char* path);
 
 }  // namespace debug_calls

@@ -6,11 +6,11 @@
 #include "vm1/object/ork1_atom.h"
 
 class DisplayObject;
-class MovieThread;
+class Movie;
 class Ork1Machine;
 class Ork1Object;
 class Player;
-class TimelineThread;
+class Timeline;
 class UrlRequest;
 
 // What the stage asks of the first script machine. vm1/calls.cpp answers, action_loop.cpp for its runs, and
@@ -37,27 +37,27 @@ void broadcast(Player& player, const char* object, const char* message,
                std::span<const Ork1Atom> arguments = {});
 // Either may be null. The objects and the listeners of "Selection" hear of it.
 void focusChanged(Player& player, DisplayObject* from, DisplayObject* to);
-void movieOpened(MovieThread& movie);         // it has its header and its own rights
-void movieLoaded(MovieThread& movie);         // nothing more will arrive, and its first frame has run
-void movieStopped(const MovieThread& movie);  // it plays no more
+void movieOpened(Movie& movie);         // it has its header and its own rights
+void movieLoaded(Movie& movie);         // nothing more will arrive, and its first frame has run
+void movieStopped(const Movie& movie);  // it plays no more
 void printClip(Player& player, const UrlRequest& request);  // the request's target
 
 // --- Names
 Ork1Atom makeName(Player& player, const char* text, int movieVersion);  // interned, for a movie like that
 
 // What lies below a dragged clip, with "/". Null: its own main movie, or what its scripts cannot name.
-OwnedText dropTargetPath(DisplayObject& dragged, TimelineThread& clip);
+OwnedText dropTargetPath(DisplayObject& dragged, Timeline& clip);
 
 // --- Clips and their script objects
-Ork1Object* newClipObject(TimelineThread& clip);
-void clearClipObject(Ork1Object& object);      // of a movie that is used again
-void applyInitObject(TimelineThread& clip);    // the members of clip.pendingInitObject
-void initClipClass(TimelineThread& clip);      // runs the constructor of the clip's registered class
-void refreshEventFlags(TimelineThread& clip);  // of its script object
+Ork1Object* newClipObject(Timeline& clip);
+void clearClipObject(Ork1Object& object);  // of a movie that is used again
+void applyInitObject(Timeline& clip);      // the members of clip.pendingInitObject
+void initClipClass(Timeline& clip);        // runs the constructor of the clip's registered class
+void refreshEventFlags(Timeline& clip);    // of its script object
 
 // A member of a clip's script object, or inherited by it, as a boolean. Without one, or when it is undefined,
 // the default.
-bool boolMember(TimelineThread& clip, const char* name, bool defaultValue);
-DisplayObject* hitArea(TimelineThread& clip);  // the clip that its "hitArea" names; or null
+bool boolMember(Timeline& clip, const char* name, bool defaultValue);
+DisplayObject* hitArea(Timeline& clip);  // the clip that its "hitArea" names; or null
 
 }  // namespace ork1_calls

@@ -9,7 +9,7 @@
 #include "player/core/player.h"
 #include "player/core/stage_view.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/object/ork1_object.h"
 
 namespace {
@@ -37,7 +37,7 @@ DisplayObject* levelUnderMouse(Player& player) {
 ContextMenu buildContextMenu(Player& player, DisplayObject* target, CaptionCheck isAllowed) {
     const bool isUnderMouse = !target;
     ContextMenu menu;
-    const MovieThread& movie = *player.rootMovie;
+    const Movie& movie = *player.rootMovie;
     if (!movie.headerRead() || player.playback.badContent || player.isHeld()) return menu;
     menu.movie = movie.bytes;
     if (isUnderMouse) target = player.displayList.mouseTargetAt(player.devices.mousePixels, true);

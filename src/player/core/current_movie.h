@@ -7,7 +7,7 @@
 // looked for in it. The first machine sets the same for the code that it runs.
 class ScopedMovie final : private UnwindScope {
   public:
-    ScopedMovie(Player& player, MovieThread* movie)  // null changes nothing
+    ScopedMovie(Player& player, Movie* movie)  // null changes nothing
         : player_(player), before_(player.currentMovie) {
         if (movie) player.currentMovie = movie;
     }
@@ -15,5 +15,5 @@ class ScopedMovie final : private UnwindScope {
 
   private:
     Player& player_;
-    MovieThread* const before_;
+    Movie* const before_;
 };

@@ -11,7 +11,7 @@
 #include "player/core/devices.h"
 #include "player/core/input.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/object/ork1_object.h"
 
 static Point constrained(Point position, const Rect& limits) {
@@ -58,7 +58,7 @@ static void dragInSpace(Player& player, DisplayObject& object, Point mouse, bool
     before.markChanges(object);
 }
 
-void Player::startDrag(TimelineThread* clip, bool lockCentre, bool constrain, int32_t left, int32_t top,
+void Player::startDrag(Timeline* clip, bool lockCentre, bool constrain, int32_t left, int32_t top,
                        int32_t right, int32_t bottom) {
     DisplayObject* object = clip ? clip->displayObject : nullptr;
     if (!object) return;
@@ -133,7 +133,7 @@ void Player::updateDropTarget() {
     if (input.drag.suspended || !object) return;
     const uint32_t visible = object->flags & DisplayObject::kVisible;
     object->flags &= ~DisplayObject::kVisible;
-    const MovieThread* const movie = object->contentMovie();
+    const Movie* const movie = object->contentMovie();
     DisplayObject* below =
         displayList.objectUnderPoint(devices.mousePixels, movie ? movie->securityContext.get() : nullptr);
     object->flags |= visible;

@@ -13,7 +13,7 @@
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/quiet_check.h"
 #include "vm1/object/ork1_object.h"
 
@@ -116,7 +116,7 @@ struct TabStop {
 };
 
 SecurityContext* rightsOf(const DisplayObject& object) {
-    const MovieThread* const movie = object.contentMovie();
+    const Movie* const movie = object.contentMovie();
     return movie ? movie->securityContext.get() : nullptr;
 }
 

@@ -11,7 +11,7 @@
 #include "player/core/input.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/asker.h"
 #include "security/quiet_check.h"
 #include "vm1/object/ork1_object.h"
@@ -22,8 +22,8 @@ void Player::sendKeyPress(const KeyEvent& event) {
     const uint8_t key = event.key < 128 ? static_cast<uint8_t>(event.key) : 0;
     if (!key || (event.isSpecialKey && event.key > KeyEvent::kSpace)) return;
     const QuietCheck quiet(*this);
-    SafeList<TimelineThread>::Iterator all(displayList.timelines);
-    while (TimelineThread* clip = all.next()) {
+    SafeList<Timeline>::Iterator all(displayList.timelines);
+    while (Timeline* clip = all.next()) {
         if (!clip->clipActions) continue;
         SecurityContext* const code = clip->clipActions->securityContext;
         if (mayHearKeys(*this, code ? code : clip->movie->securityContext.get()))

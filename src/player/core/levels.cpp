@@ -26,7 +26,7 @@
 #include "player/core/url_request.h"
 #include "player/movie/character.h"
 #include "player/movie/ends_with_movie.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/object/ork1_object.h"
 
 CharBuffer fileUrl(const char* path) {
@@ -53,8 +53,8 @@ static void vacateDepth(DisplayList& list, int32_t level) {
     }
 }
 
-MovieThread* Player::makeLevel(int32_t level) {
-    MovieThread* movie = MovieThread::create(this);
+Movie* Player::makeLevel(int32_t level) {
+    Movie* movie = Movie::create(this);
     if (!movie) return nullptr;
     movie->levelNumber = level;
     vacateDepth(displayList, level);
@@ -63,7 +63,7 @@ MovieThread* Player::makeLevel(int32_t level) {
 }
 
 // Puts the movie's root clip on the stage, at the depth of its level.
-void Player::showLevel(MovieThread* movie) {
+void Player::showLevel(Movie* movie) {
     auto* character = new Character(movie, Character::kLevelRootId, kStageKind);
     character->ownedByObject = true;
     PlacementRecord record;
@@ -82,8 +82,8 @@ void Player::showLevel(MovieThread* movie) {
     movie->attachScriptObject(&displayList, true, true);
 }
 
-MovieThread* Player::findLevel(int32_t level) const {
-    MovieThread* movie = rootMovie;
+Movie* Player::findLevel(int32_t level) const {
+    Movie* movie = rootMovie;
     while (movie && movie->levelNumber != level) movie = movie->nextLevel;
     return movie;
 }
@@ -103,16 +103,16 @@ int32_t Player::levelNumber(const char* text, bool whole) const {
     return -1;
 }
 
-MovieThread* Player::openLevel(int32_t level, SecurityContext* loader) {
+Movie* Player::openLevel(int32_t level, SecurityContext* loader) {
     assert(script_thread::isCurrent());
     if (level == 0) {
         reset();
         return playback.badContent ? nullptr : rootMovie.get();
     }
     closeLevel(level);
-    MovieThread* movie = makeLevel(level);
+    Movie* movie = makeLevel(level);
     if (!movie) return nullptr;
-    MovieThread* below = rootMovie;  // the chain is in the order of the levels
+    Movie* below = rootMovie;  // the chain is in the order of the levels
     while (below->nextLevel && below->nextLevel->levelNumber < level) below = below->nextLevel;
     movie->nextLevel = below->nextLevel;
     below->nextLevel = movie;
@@ -122,15 +122,15 @@ MovieThread* Player::openLevel(int32_t level, SecurityContext* loader) {
     return movie;
 }
 
-MovieThread* Player::openClip(DisplayObject& clip, SecurityContext* loader) {
+Movie* Player::openClip(DisplayObject& clip, SecurityContext* loader) {
     if (!clip.isClip() || !clip.hasOwnTimeline()) return nullptr;
     // What is in it hears that it goes; its handlers may take the clip itself away.
     clip.removeAllChildren();
     clip.timeline->dispatchClipEvent(kUnloadEvent);
     runQueuedScripts();
-    if (!clip.parent || !clip.parent->timeline || (clip.timeline->state & TimelineThread::kUnloadSent))
+    if (!clip.parent || !clip.parent->timeline || (clip.timeline->state & Timeline::kUnloadSent))
         return nullptr;
-    MovieThread* movie = MovieThread::create(this);
+    Movie* movie = Movie::create(this);
     if (!movie) return nullptr;
     movie->parentMovie = clip.parent->timeline->movie;
     movie->caseSensitive = movie->parentMovie->caseSensitive;
@@ -142,9 +142,9 @@ MovieThread* Player::openClip(DisplayObject& clip, SecurityContext* loader) {
 void Player::closeLevel(int32_t level) {
     assert(script_thread::isCurrent());
     if (level == 0) return reset();
-    MovieThread* movie = findLevel(level);
+    Movie* movie = findLevel(level);
     if (!movie) return;
-    MovieThread* below = rootMovie;
+    Movie* below = rootMovie;
     while (below->nextLevel != movie) below = below->nextLevel;
     below->nextLevel = movie->nextLevel;
     movie->nextLevel = nullptr;
@@ -169,7 +169,7 @@ class UnheardAnswer final : public LoadTarget {
 
 }  // namespace
 
-void Player::stopMovieActivity(MovieThread* movie) {
+void Player::stopMovieActivity(Movie* movie) {
     timers.cancelMovie(movie);
     for (UrlRequest* request : requests_) {
         std::unique_ptr<LoadTarget>& target = request->loadTarget;
@@ -202,7 +202,7 @@ bool Player::openUrl(const char* text, bool isFile) {
 
 bool Player::playFile(PlatformFileStream& file, uint32_t length, const char* address) {
     assert(script_thread::isCurrent());
-    MovieThread* movie = openLevel(0);
+    Movie* movie = openLevel(0);
     if (!movie) return false;
     url.set(address);
     movie->url = movie->initialUrl = url;

@@ -8,7 +8,7 @@
 #include "net/io/http_header_block.h"
 #include "security/navigation.h"
 
-class MovieThread;
+class Movie;
 
 // Where the reply to a request goes: a movie, a script's object, a sound, a policy file.
 //
@@ -46,7 +46,7 @@ class LoadTarget : public GCRootRegion {
 
     const NavigationKind kind;
     const bool readsData;
-    MovieThread* movie = nullptr;  // that the load is for, or null; set it by the end of onOpen()
+    Movie* movie = nullptr;  // that the load is for, or null; set it by the end of onOpen()
 
     // Filled in by the stream.
     Url initialUrl, url;     // as asked for, and after redirects

@@ -12,7 +12,7 @@
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "player/movie/damage.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/context.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/object/ork1_scope.h"

@@ -16,7 +16,7 @@
 #include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/object/ork1_object.h"
 
 // Positions come in window pixels. The object under the pointer is found first; then the first machine's
@@ -71,8 +71,8 @@ static bool isRelease(uint32_t clipEvent) {
 }
 
 void Player::sendClipEvent(uint32_t clipEvent) {
-    SafeList<TimelineThread>::Iterator all(displayList.timelines);
-    while (TimelineThread* clip = all.next()) {
+    SafeList<Timeline>::Iterator all(displayList.timelines);
+    while (Timeline* clip = all.next()) {
         if (isRelease(clipEvent) || takesInput(*this, clip->displayObject))
             clip->dispatchClipEvent(static_cast<ClipEvent>(clipEvent));
     }

@@ -6,7 +6,7 @@
 
 #include "player/core/player.h"
 #include "player/core/url_request.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/object/ork1_object.h"
 
 namespace {
@@ -22,7 +22,7 @@ Url withQueryOf(const Url& url, const Url& initial) {
 
 class ImportTarget final : public MovieTarget {
   public:
-    explicit ImportTarget(MovieThread& importer)
+    explicit ImportTarget(Movie& importer)
         : MovieTarget(*importer.player, 0, importer.securityContext), importer_(importer) {}
 
     bool unload() override { return importer_.finishImport(nullptr), true; }
@@ -34,13 +34,13 @@ class ImportTarget final : public MovieTarget {
     }
 
   private:
-    MovieThread* openMovie() override {
-        MovieThread* source = MovieThread::create(&player_);
+    Movie* openMovie() override {
+        Movie* source = Movie::create(&player_);
         if (source) source->importer = &importer_;
         return source;
     }
 
-    MovieThread& importer_;
+    Movie& importer_;
 };
 
 }  // namespace
@@ -54,7 +54,7 @@ MovieTarget::MovieTarget(Player& player, int32_t level, SecurityContext* asker, 
       level_(level),
       asker_(asker) {}
 
-MovieThread* MovieTarget::openMovie() {
+Movie* MovieTarget::openMovie() {
     return player_.openLevel(level_, asker_);
 }
 
@@ -97,7 +97,7 @@ void MovieTarget::onEnd(bool success) {
     movie->loadComplete(success);
 }
 
-bool loadImport(MovieThread& importer, const char* url) {
+bool loadImport(Movie& importer, const char* url) {
     auto* request = new UrlRequest(*importer.player, importer.securityContext);
     request->url.assign(url);
     request->loadTarget = std::make_unique<ImportTarget>(importer);

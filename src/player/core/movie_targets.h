@@ -22,7 +22,7 @@ class MovieTarget : public LoadTarget {
 
   protected:
     MovieTarget(Player& player, int32_t level, SecurityContext* asker, bool readsData);
-    virtual MovieThread* openMovie();  // an empty one; null: the place is not there
+    virtual Movie* openMovie();  // an empty one; null: the place is not there
 
     Player& player_;
     const int32_t level_;
@@ -32,4 +32,4 @@ class MovieTarget : public LoadTarget {
 // Loads the movie that `importer` takes characters from; it is not shown. Any site may be asked, as for a
 // movie that is shown. But what is imported becomes the importer's own, and what lies in the user's network
 // must not get out: there somebody must allow it.
-bool loadImport(MovieThread& importer, const char* url);
+bool loadImport(Movie& importer, const char* url);

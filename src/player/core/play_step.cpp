@@ -34,7 +34,7 @@
 #include "player/core/printing.h"
 #include "player/core/script_run.h"
 #include "player/movie/damage.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/policy_file_manager.h"
 #include "vm1/object/ork1_object.h"
 
@@ -115,22 +115,22 @@ struct PlayStep {
     static void refreshEventFlags(Player& player) {
         if (!player.scriptRun.eventFlagsDirty) return;
         player.scriptRun.eventFlagsDirty = false;
-        SafeList<TimelineThread>::Iterator all(player.displayList.timelines);
-        while (TimelineThread* timeline = all.next()) ork1_calls::refreshEventFlags(*timeline);
+        SafeList<Timeline>::Iterator all(player.displayList.timelines);
+        while (Timeline* timeline = all.next()) ork1_calls::refreshEventFlags(*timeline);
     }
 
     static bool timelines(Player& player) {
         if (player.playback.awaitsMainMovie) return true;  // it comes in this step
         const WorkScope work(player.gc, "[enter-frame]");
         refreshEventFlags(player);
-        SafeList<TimelineThread>::Iterator all(player.displayList.timelines);
-        while (TimelineThread* timeline = all.next()) {
+        SafeList<Timeline>::Iterator all(player.displayList.timelines);
+        while (Timeline* timeline = all.next()) {
             timeline->dispatchClipEvent(kEnterFrameEvent);
             if (!sound_calls::followStream(*timeline)) timeline->step();
             if (player.playback.badContent) return false;
         }
-        SafeList<MovieThread>::Iterator loading(player.displayList.loadingMovies);
-        while (MovieThread* movie = loading.next()) movie->startIfReady();
+        SafeList<Movie>::Iterator loading(player.displayList.loadingMovies);
+        while (Movie* movie = loading.next()) movie->startIfReady();
         return !player.playback.badContent;
     }
 
@@ -152,8 +152,8 @@ struct PlayStep {
     }
 
     static bool loadedMovies(Player& player) {
-        SafeList<MovieThread>::Iterator all(player.displayList.loadingMovies);
-        while (MovieThread* movie = all.next()) {
+        SafeList<Movie>::Iterator all(player.displayList.loadingMovies);
+        while (Movie* movie = all.next()) {
             const bool hasArrived = (movie->hasEnded() || movie->hasFailed()) && !movie->isImporting();
             // What has come in this frame starts with the next: now its scripts would run too late.
             if (!hasArrived || movie->awaitsStep() || debug_calls::holdsBack(*movie)) continue;

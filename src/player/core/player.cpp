@@ -37,7 +37,7 @@
 #include "player/core/user_action.h"
 #include "player/movie/character.h"
 #include "player/movie/damage.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "raster/scan/raster_edge.h"
 #include "security/asset_cache.h"
 #include "security/policy_file_manager.h"
@@ -140,7 +140,7 @@ void Player::reset() {
     input.focus = Input::Focus();
 
     while (rootMovie->nextLevel) {
-        MovieThread* last = rootMovie;
+        Movie* last = rootMovie;
         while (last->nextLevel) last = last->nextLevel;
         closeLevel(last->levelNumber);
     }

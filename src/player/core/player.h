@@ -23,7 +23,7 @@ class EdgeRecordAllocator;
 class ExternalInterfaceBridge;
 class IntervalTimerManager;
 class MovieBytes;
-class MovieThread;
+class Movie;
 class Ork1Machine;
 class Ork1Object;
 class PlatformFileStream;
@@ -34,7 +34,7 @@ class ProfilerOutput;
 class RasterTarget;
 class SecurityContext;
 class SecurityManager;
-class TimelineThread;
+class Timeline;
 class UrlRequest;
 struct KeyEvent;
 struct PageRange;
@@ -121,10 +121,10 @@ class Player : public GCRootRegion, public RasterClient {
     static constexpr int32_t kLastMovieLevel = 0x7EFFFFFC;  // those above are the player's own
     // An empty movie in the place of what was there; until its header has come it belongs to `loader`. Level
     // 0 resets the player. Null: the place is gone.
-    MovieThread* openLevel(int32_t level, SecurityContext* loader = nullptr);
-    MovieThread* openClip(DisplayObject& clip, SecurityContext* loader);
+    Movie* openLevel(int32_t level, SecurityContext* loader = nullptr);
+    Movie* openClip(DisplayObject& clip, SecurityContext* loader);
     void closeLevel(int32_t level);
-    MovieThread* findLevel(int32_t level) const;  // null: there is none
+    Movie* findLevel(int32_t level) const;  // null: there is none
     // Of "_level3"; -1: it names no level. `whole`: nothing but a "/" may follow.
     int32_t levelNumber(const char* text, bool whole = false) const;
     // Opens a movie in level 0; `text` is a path, or a URL unless `isFile`. False: the file cannot be read.
@@ -134,7 +134,7 @@ class Player : public GCRootRegion, public RasterClient {
     bool playFile(PlatformFileStream& file, uint32_t length, const char* address);
     void gotoFrameAndRun(int32_t frame);
     void rootMovieOpened();  // its header is there: layout, window, frame timer
-    void stopMovieActivity(MovieThread* movie);
+    void stopMovieActivity(Movie* movie);
 
     // --- play_step.cpp
     void playFrame();         // at each tick of the frame timer, ten times a frame
@@ -198,8 +198,8 @@ class Player : public GCRootRegion, public RasterClient {
     DisplayObject* focusedTextField() const;  // null: none
 
     // --- drag.cpp
-    void startDrag(TimelineThread* clip, bool lockCentre, bool constrain, int32_t left, int32_t top,
-                   int32_t right, int32_t bottom);
+    void startDrag(Timeline* clip, bool lockCentre, bool constrain, int32_t left, int32_t top, int32_t right,
+                   int32_t bottom);
     void stopDrag();
     void updateDrag(Point mouse);  // as mousePosition
 
@@ -303,9 +303,9 @@ class Player : public GCRootRegion, public RasterClient {
     ork2::PlayerVmCore* ork2 = nullptr;  // the second script machine; null until a movie needs it
 
     // --- Movies
-    Member<MovieThread> rootMovie;           // level 0, the first of the chain of levels
-    Member<MovieThread> currentMovie;        // whose rules hold for names and texts
-    std::vector<MovieThread*> loadedMovies;  // weak: a movie takes itself out
+    Member<Movie> rootMovie;           // level 0, the first of the chain of levels
+    Member<Movie> currentMovie;        // whose rules hold for names and texts
+    std::vector<Movie*> loadedMovies;  // weak: a movie takes itself out
     Url url;
     CharBuffer baseUrl;
     SecurityContext* securityContextOfRoot() const;  // null before its header has arrived
@@ -334,8 +334,8 @@ class Player : public GCRootRegion, public RasterClient {
     void sendTextMouse(text_calls::Mouse event);
     void sendKeyPress(const KeyEvent& event);
     bool isSelectableText(DisplayObject& object) const;
-    MovieThread* makeLevel(int32_t level);
-    void showLevel(MovieThread* movie);
+    Movie* makeLevel(int32_t level);
+    void showLevel(Movie* movie);
     void updateDropTarget();
     void startRequest(std::unique_ptr<UrlRequest> request);
     friend struct PlayStep;

@@ -4,7 +4,7 @@
 #include "player/calls/local_connections.h"
 #include "player/calls/ork1.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/object/ork1_object.h"
 
 bool PlayerWorker::isRunning() const {

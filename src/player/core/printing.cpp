@@ -24,7 +24,7 @@
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/core/user_action.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 std::unique_ptr<PrintSession> Player::choosePrinter(PageRange*) {
     return nullptr;
@@ -54,8 +54,8 @@ class Printing {
     const bool wasPrinting_, wasBlocked_;
 };
 
-bool isWholeMovie(const TimelineThread& clip) {
-    return clip.movie && static_cast<const TimelineThread*>(clip.movie.get()) == &clip;
+bool isWholeMovie(const Timeline& clip) {
+    return clip.movie && static_cast<const Timeline*>(clip.movie.get()) == &clip;
 }
 
 // Of what is printed, in its parent's twips, with the scroll rectangles that the page will show.
@@ -67,13 +67,13 @@ Rect boundsOf(DisplayObject& object) {
     return bounds;
 }
 
-Rect boundsOf(TimelineThread& clip) {
+Rect boundsOf(Timeline& clip) {
     return boundsOf(*clip.displayObject);
 }
 
 // What a loaded movie shows by itself, in its own twips. Null: it is a clip, scrolls or has no stage yet.
 const Rect* frameOf(const DisplayObject& object) {
-    const TimelineThread* const clip = object.timeline;
+    const Timeline* const clip = object.timeline;
     if (!clip || !isWholeMovie(*clip) || scrollFrameOf(object, ScrollFrames::kNow)) return nullptr;
     const Rect& frame = clip->movie->frameRect;
     return frame.width() && frame.height() ? &frame : nullptr;
@@ -213,7 +213,7 @@ bool hasScrolled(const Matrix& place, const Rect& home, const Rect& placed, cons
 // loaded movie's page is its frame, unless that has scrolled or a mask cuts it: then what shows may lie
 // beside it.
 Rect pageOf(DisplayObject& object) {
-    const MovieThread* const mainMovie = object.player().rootMovie;
+    const Movie* const mainMovie = object.player().rootMovie;
     if (mainMovie && object.timeline == mainMovie) return mainMovie->frameRect;
     const Rect* const frame = frameOf(object);
     Rect whole = boundsOf(object);
@@ -310,7 +310,7 @@ bool printShown(PrintSession& session, DisplayObject& object, const Rect& area, 
 
 // --- Movies
 
-std::vector<int32_t> pageFrames(TimelineThread& clip) {
+std::vector<int32_t> pageFrames(Timeline& clip) {
     std::vector<int32_t> frames;
     for (int32_t frame = -1; (frame = clip.findFrameLabel("#p", frame + 1, false)) >= 0;)
         frames.push_back(frame);
@@ -318,7 +318,7 @@ std::vector<int32_t> pageFrames(TimelineThread& clip) {
 }
 
 // For all pages together.
-Rect printedArea(PageView& view, TimelineThread& clip, uint32_t options, const std::vector<int32_t>& pages) {
+Rect printedArea(PageView& view, Timeline& clip, uint32_t options, const std::vector<int32_t>& pages) {
     const PlacedOnStage placed(*clip.displayObject);
     const LaidFlat flat(*clip.displayObject);
     if (options & kFitAllFrames) {
@@ -336,8 +336,8 @@ Rect printedArea(PageView& view, TimelineThread& clip, uint32_t options, const s
     return isWholeMovie(clip) ? pageOf(*clip.displayObject) : boundsOf(clip);
 }
 
-void printPages(PrintSession& session, TimelineThread& clip, uint32_t options,
-                const std::vector<int32_t>& pages, const std::vector<int32_t>& frames) {
+void printPages(PrintSession& session, Timeline& clip, uint32_t options, const std::vector<int32_t>& pages,
+                const std::vector<int32_t>& frames) {
     PageView view(clip);
     Rect area = printedArea(view, clip, options, pages);
     const PrintSession::Paper& paper = session.paper();
@@ -364,7 +364,7 @@ std::vector<int32_t> wantedFrames(const PrintSession& session, const std::vector
 
 }  // namespace
 
-void printMovie(Player& player, TimelineThread* clip, uint32_t options, const SecurityContext* asker) {
+void printMovie(Player& player, Timeline* clip, uint32_t options, const SecurityContext* asker) {
     if (!clip) clip = player.rootMovie;
     if (player.lifetime.printing || clip->status || !clip->bytes || !clip->displayObject || !clip->frameCount)
         return;
@@ -443,7 +443,7 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
     job.session->closeWaits.askAnew();
     if (!job.session->wantsPage(++job.pageCount)) return true;
     const Printing printing(player);
-    TimelineThread* const clip = object.timeline;
+    Timeline* const clip = object.timeline;
     if (!job.clip && clip) {
         job.clip = clip;
         job.shownFrame = clip->currentFrame;
@@ -476,8 +476,7 @@ void print_jobs::end(Player& player) {
         const Printing printing(player);
         if (job->session) job->session->send();
         if (player.lifetime.closing || player.lifetime.resetting) return;
-        if (TimelineThread* clip = job->clip;
-            clip && clip->displayObject && clip->currentFrame != job->shownFrame)
+        if (Timeline* clip = job->clip; clip && clip->displayObject && clip->currentFrame != job->shownFrame)
             PageView(*clip).endAt(job->shownFrame);
     }
     player.paint(false);

@@ -10,7 +10,7 @@
 
 class Player;
 class SecurityContext;
-class TimelineThread;
+class Timeline;
 
 // What is printed of movies, and when: whole movies, for the user, and the pages of a script's print job. How
 // a page gets onto paper is the platform's business (Player::choosePrinter).
@@ -25,8 +25,7 @@ enum PrintOption : uint32_t {
     kPrintAsBitmap = 0x20,
 };
 // Null: the root movie; the user asks for it, not a movie.
-void printMovie(Player& player, TimelineThread* clip, uint32_t options,
-                const SecurityContext* asker = nullptr);
+void printMovie(Player& player, Timeline* clip, uint32_t options, const SecurityContext* asker = nullptr);
 
 // --- The print job of a script. A player has one at a time, until it is sent, fails, or its script has
 // ended; one of the second machine may go on, but not be idle. Scripts drop those that they have not started,
@@ -40,7 +39,7 @@ struct PrintState : public GCRootRegion {
     Member<GCRefCounted> owner;  // the same, as long as the job keeps it
     const bool outlastsRun;
     std::unique_ptr<PrintSession> session;  // once it has started
-    Member<TimelineThread> clip;            // of the first page, or null
+    Member<Timeline> clip;                  // of the first page, or null
     int32_t shownFrame = 0;                 // in it, before
     int32_t pageCount = 0;                  // with those that the user does not want
     Moment lastActivity;

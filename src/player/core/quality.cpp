@@ -15,7 +15,7 @@
 #include "player/core/player.h"
 #include "player/core/rendering.h"
 #include "player/core/stage_view.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/asker.h"
 #include "security/scoped_context.h"
 #include "vm1/object/ork1_object.h"

@@ -27,7 +27,7 @@
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "player/core/url_request.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/asker.h"
 #include "security/navigation.h"
 #include "security/scoped_context.h"

@@ -15,7 +15,7 @@
 #include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/object/ork1_scope.h"
 

@@ -5,7 +5,7 @@
 #include "foundation/clock.h"
 #include "memory/member.h"
 
-class MovieThread;
+class Movie;
 class Player;
 class Ork1ActionContext;
 
@@ -29,7 +29,7 @@ struct ScriptRun {
     Moment scriptStartTime = Moment::now();
     Moment timerBase = Moment::now();  // from when scripts count their time
     int32_t scriptTimeout = 15000;     // milliseconds
-    Member<MovieThread> codeMovie;     // that owns the running code, or null
+    Member<Movie> codeMovie;           // that owns the running code, or null
     // Its innermost code, while that waits for the second machine.
     const Ork1ActionContext* waiting = nullptr;
 };

@@ -11,7 +11,7 @@
 #include "platform/host/http.h"
 #include "player/core/load_target.h"
 #include "player/core/user_action.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 #include "security/context.h"
 #include "vm1/object/ork1_object.h"
 
@@ -26,9 +26,9 @@ class UrlRequest : public GCRootRegion {
     UrlRequest(Player& player, SecurityContext* asker);  // null: the player itself, with all rights
 
     CharBuffer url;
-    std::string file;             // its path, where the user has chosen it himself: he may read any
-    CharBuffer target;            // a window's name, a target path, or the arguments of a command
-    Member<TimelineThread> clip;  // that asks
+    std::string file;       // its path, where the user has chosen it himself: he may read any
+    CharBuffer target;      // a window's name, a target path, or the arguments of a command
+    Member<Timeline> clip;  // that asks
     // Gets the reply. Null: a command, or a page for the browser. The player doesn't look into `target` for
     // it.
     std::unique_ptr<LoadTarget> loadTarget;

@@ -10,7 +10,7 @@
 #include "player/core/devices.h"
 #include "player/core/input.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/context.h"
 #include "security/quiet_check.h"
 
@@ -53,7 +53,7 @@ MoviesActedOn withKeyboard(const Player& player) {
 MoviesActedOn::MoviesActedOn(const Player& player, const DisplayObject* content) {
     add(player.securityContextOfRoot());
     for (; content; content = content->parent) {
-        if (const MovieThread* const movie = content->contentMovie()) add(movie->securityContext);
+        if (const Movie* const movie = content->contentMovie()) add(movie->securityContext);
     }
 }
 
@@ -120,7 +120,7 @@ void allowNextDialog(Player& player) {
 
 bool moveFocusFor(Player& player, SecurityContext* asker, DisplayObject* object) {
     const DisplayObject* const field = player.focusedTextField();
-    const MovieThread* const owner = field && field != object ? field->contentMovie() : nullptr;
+    const Movie* const owner = field && field != object ? field->contentMovie() : nullptr;
     if (asker && owner) {
         const QuietCheck quiet(player);
         if (!asker->canAccess(owner->securityContext)) return false;

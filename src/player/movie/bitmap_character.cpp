@@ -9,14 +9,14 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/lossless_bitmap.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tag_reader.h"
 #include "player/movie/tags.h"
 
 // By when they were last asked for their pixels. A list: where one more finds no memory, another one goes.
 static std::list<BitmapCharacter*> decoded;
 
-BitmapCharacter::BitmapCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode)
+BitmapCharacter::BitmapCharacter(Movie* movie, uint16_t id, uint16_t tagCode)
     : Character(movie, id, kKind, tagCode) {}
 
 BitmapCharacter::~BitmapCharacter() {

@@ -10,7 +10,7 @@
 #include "raster/bitmap_surface.h"
 
 class GC;
-class MovieThread;
+class Movie;
 struct PlacedBitmapCharacter;
 
 enum CharacterKind : uint8_t {
@@ -46,7 +46,7 @@ struct Character {
     // Ids of characters that the player makes itself.
     static constexpr uint16_t kStageId = 65525, kLevelRootId = 65534;
 
-    Character(MovieThread* movie, uint16_t id, CharacterKind kind, uint16_t tagCode = 0)
+    Character(Movie* movie, uint16_t id, CharacterKind kind, uint16_t tagCode = 0)
         : movie(movie), id(id), tagCode(tagCode), kind(kind) {}
     virtual ~Character() = default;
     Character(const Character&) = delete;
@@ -61,7 +61,7 @@ struct Character {
         return kind == T::kKind ? static_cast<const T*>(this) : nullptr;
     }
 
-    MovieThread* movie;
+    Movie* movie;
     const uint8_t* data = nullptr;  // what follows the fields that are kept here
     uint32_t dataLength = 0;
     uint32_t dataOffset = 0;  // from the movie's first byte
@@ -78,8 +78,7 @@ struct Character {
 
 struct ShapeCharacter : Character {
     static constexpr CharacterKind kKind = kShapeKind;
-    ShapeCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode)
-        : Character(movie, id, kKind, tagCode) {}
+    ShapeCharacter(Movie* movie, uint16_t id, uint16_t tagCode) : Character(movie, id, kKind, tagCode) {}
 
     bool scalingLines = true, nonScalingLines = false;  // there are lines of that sort
     bool nonZeroFill = false;
@@ -87,8 +86,7 @@ struct ShapeCharacter : Character {
 
 struct MorphShapeCharacter : Character {  // the bounds of the base are those of the start shape
     static constexpr CharacterKind kKind = kMorphShapeKind;
-    MorphShapeCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode)
-        : Character(movie, id, kKind, tagCode) {}
+    MorphShapeCharacter(Movie* movie, uint16_t id, uint16_t tagCode) : Character(movie, id, kKind, tagCode) {}
 
     Rect endShapeBounds, endEdgeBounds;
     bool scalingLines = true, nonScalingLines = false;
@@ -96,7 +94,7 @@ struct MorphShapeCharacter : Character {  // the bounds of the base are those of
 
 struct BitmapCharacter : Character {
     static constexpr CharacterKind kKind = kBitmapKind;
-    BitmapCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode);
+    BitmapCharacter(Movie* movie, uint16_t id, uint16_t tagCode);
     ~BitmapCharacter() override;
 
     // --- bitmap_character.cpp
@@ -126,8 +124,7 @@ struct BitmapCharacter : Character {
 
 struct ButtonCharacter : Character {
     static constexpr CharacterKind kKind = kButtonKind;
-    ButtonCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode)
-        : Character(movie, id, kKind, tagCode) {}
+    ButtonCharacter(Movie* movie, uint16_t id, uint16_t tagCode) : Character(movie, id, kKind, tagCode) {}
 
     bool trackAsMenu = false;
     Rect scale9Grid;
@@ -139,8 +136,7 @@ struct ButtonCharacter : Character {
 
 struct SpriteCharacter : Character {  // `data` is its first tag
     static constexpr CharacterKind kKind = kSpriteKind;
-    SpriteCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode = 0)
-        : Character(movie, id, kKind, tagCode) {}
+    SpriteCharacter(Movie* movie, uint16_t id, uint16_t tagCode = 0) : Character(movie, id, kKind, tagCode) {}
 
     uint16_t frameCount = 0;
     bool initActionsQueued = false;
@@ -149,7 +145,7 @@ struct SpriteCharacter : Character {  // `data` is its first tag
 
 struct FontCharacter : Character {  // `data` is the table of glyph offsets, for tag 91 the font file
     static constexpr CharacterKind kKind = kFontKind;
-    FontCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode) : Character(movie, id, kKind, tagCode) {}
+    FontCharacter(Movie* movie, uint16_t id, uint16_t tagCode) : Character(movie, id, kKind, tagCode) {}
 
     enum Flag : uint8_t {
         kBold = 0x01,
@@ -184,15 +180,14 @@ struct FontCharacter : Character {  // `data` is the table of glyph offsets, for
 // Texts keep what tag 74 says about their rendering: 9 bytes from the flags on, or null.
 struct StaticTextCharacter : Character {
     static constexpr CharacterKind kKind = kStaticTextKind;
-    StaticTextCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode)
-        : Character(movie, id, kKind, tagCode) {}
+    StaticTextCharacter(Movie* movie, uint16_t id, uint16_t tagCode) : Character(movie, id, kKind, tagCode) {}
 
     const uint8_t* renderingSettings = nullptr;
 };
 
 struct EditTextCharacter : Character {
     static constexpr CharacterKind kKind = kEditTextKind;
-    EditTextCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode = 0)
+    EditTextCharacter(Movie* movie, uint16_t id, uint16_t tagCode = 0)
         : Character(movie, id, kKind, tagCode) {}
 
     const uint8_t* renderingSettings = nullptr;
@@ -200,8 +195,7 @@ struct EditTextCharacter : Character {
 
 struct SoundCharacter : Character {
     static constexpr CharacterKind kKind = kSoundKind;
-    SoundCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode)
-        : Character(movie, id, kKind, tagCode) {}
+    SoundCharacter(Movie* movie, uint16_t id, uint16_t tagCode) : Character(movie, id, kKind, tagCode) {}
 
     uint8_t format = 0;
     int32_t sampleCount = 0;  // at the format's rate
@@ -210,8 +204,7 @@ struct SoundCharacter : Character {
 
 struct VideoCharacter : Character {
     static constexpr CharacterKind kKind = kVideoKind;
-    VideoCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode = 0)
-        : Character(movie, id, kKind, tagCode) {}
+    VideoCharacter(Movie* movie, uint16_t id, uint16_t tagCode = 0) : Character(movie, id, kKind, tagCode) {}
 
     std::map<uint16_t, std::span<const uint8_t>> frames;  // those that have arrived
     uint16_t frameCount = 0;
@@ -223,22 +216,20 @@ struct VideoCharacter : Character {
 
 struct BinaryDataCharacter : Character {
     static constexpr CharacterKind kKind = kBinaryDataKind;
-    BinaryDataCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode)
-        : Character(movie, id, kKind, tagCode) {}
+    BinaryDataCharacter(Movie* movie, uint16_t id, uint16_t tagCode) : Character(movie, id, kKind, tagCode) {}
 };
 
 // A bitmap placed as an image.
 struct PlacedBitmapCharacter : Character {
     static constexpr CharacterKind kKind = kPlacedBitmapKind;
-    PlacedBitmapCharacter(MovieThread* movie, uint16_t id) : Character(movie, id, kKind) {}
+    PlacedBitmapCharacter(Movie* movie, uint16_t id) : Character(movie, id, kKind) {}
 
     BitmapCharacter* bitmap = nullptr;  // null: the pixels come from a script's bitmap, in `attachment`
 };
 
 struct AliasCharacter : Character {
     static constexpr CharacterKind kKind = kAliasKind;
-    AliasCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode)
-        : Character(movie, id, kKind, tagCode) {}
+    AliasCharacter(Movie* movie, uint16_t id, uint16_t tagCode) : Character(movie, id, kKind, tagCode) {}
 
     Character* target = nullptr;       // null until the import is complete
     const char* importName = nullptr;  // in the movie's bytes

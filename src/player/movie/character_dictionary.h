@@ -35,7 +35,7 @@ class CharacterDictionary {
 
     // Null when the id is taken: the first definition counts.
     template <class T, class... Args>
-    T* create(MovieThread* movie, uint16_t id, Args&&... args) {
+    T* create(Movie* movie, uint16_t id, Args&&... args) {
         std::unique_ptr<Character>* slot = freeSlot(id);
         if (!slot) return nullptr;
         *slot = std::make_unique<T>(movie, id, std::forward<Args>(args)...);
@@ -45,7 +45,7 @@ class CharacterDictionary {
     // What the player itself has made for a movie's scripts, such as the one definition of all clips that
     // they create. It is made when first needed. No tag can name it, define it or give it a class.
     template <class T, class... Args>
-    T* own(MovieThread* movie, OwnId id, Args&&... args) {
+    T* own(Movie* movie, OwnId id, Args&&... args) {
         std::unique_ptr<Character>& made = own_[id];
         if (!made) made = std::make_unique<T>(movie, id, std::forward<Args>(args)...);
         return static_cast<T*>(made.get());

@@ -6,11 +6,11 @@
 #include "player/calls/storage.h"
 #include "player/core/input.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/object/ork1_scope.h"
 
-bool TimelineThread::dispatchClipEvent(ClipEvent event, uint8_t keyCode, bool defer, ActionQueue* queue) {
+bool Timeline::dispatchClipEvent(ClipEvent event, uint8_t keyCode, bool defer, ActionQueue* queue) {
     if (!displayList || !movie || movie->usesOrk2()) return false;
     const bool initializes = event == kInitializeEvent;
     auto target = [&](Ork1Actions::Queue usual) -> ActionQueue* {
@@ -42,7 +42,7 @@ bool TimelineThread::dispatchClipEvent(ClipEvent event, uint8_t keyCode, bool de
     return queued;
 }
 
-void TimelineThread::runConstructEvent() {
+void Timeline::runConstructEvent() {
     if (!(classEventFlags() & kConstructEvent)) return;
     auto* context = gcNew<Ork1ActionContext>(player->gc, 0, player);
     if (!context) return;

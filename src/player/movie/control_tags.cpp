@@ -6,7 +6,7 @@
 #include "player/calls/sound.h"
 #include "player/core/player.h"
 #include "player/movie/damage.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/placement_tags.h"
 #include "player/movie/sound_information.h"
 #include "player/movie/tags.h"
@@ -14,31 +14,31 @@
 
 namespace {
 
-void queueCode(TimelineThread& timeline, Ork1Actions::Queue queue, const TagReader& code) {
+void queueCode(Timeline& timeline, Ork1Actions::Queue queue, const TagReader& code) {
     DisplayList& list = *timeline.displayList;
     list.queueActions(list.actions.actionQueues[queue], code.here(), code.position, &timeline, -1,
                       timeline.movie->securityContext, nullptr, code.remaining());
 }
 
-void doAction(TimelineThread& timeline, int, TagReader& body) {
+void doAction(Timeline& timeline, int, TagReader& body) {
     if (!timeline.movie->usesOrk2()) queueCode(timeline, Ork1Actions::kMainQueue, body);
 }
 
 // Once for each sprite, whichever road leads through the frame: the code defines the class that the sprite
 // needs.
-void doInitAction(TimelineThread& timeline, int, TagReader& body) {
+void doInitAction(Timeline& timeline, int, TagReader& body) {
     auto* sprite = timeline.movie->dictionary.findAs<SpriteCharacter>(body.readU16());
     if (!sprite || sprite->initActionsQueued || timeline.movie->usesOrk2()) return;
     sprite->initActionsQueued = true;
     queueCode(timeline, Ork1Actions::kInitQueue, body);
 }
 
-void setBackgroundColor(TimelineThread& timeline, int, TagReader& body) {
+void setBackgroundColor(Timeline& timeline, int, TagReader& body) {
     uint32_t color = body.readRgba(false);
     if (!body.truncated) timeline.displayList->setBackgroundColor(color, 1);
 }
 
-void setTabIndex(TimelineThread& timeline, int, TagReader& body) {
+void setTabIndex(Timeline& timeline, int, TagReader& body) {
     int32_t depth = body.readU16();
     int32_t index = body.readU16();
     if (body.truncated || !timeline.displayObject) return;
@@ -47,33 +47,33 @@ void setTabIndex(TimelineThread& timeline, int, TagReader& body) {
     }
 }
 
-void startSound(TimelineThread& timeline, Character* character, TagReader& body) {
+void startSound(Timeline& timeline, Character* character, TagReader& body) {
     SoundInformation how;
     how.read(body);
     auto* sound = character ? character->as<SoundCharacter>() : nullptr;
     if (sound) sound_calls::start(timeline, *sound, how);
 }
 
-void startSoundById(TimelineThread& timeline, int, TagReader& body) {
+void startSoundById(Timeline& timeline, int, TagReader& body) {
     startSound(timeline, timeline.movie->dictionary.find(body.readU16()), body);
 }
 
-void startSoundByClass(TimelineThread& timeline, int, TagReader& body) {
+void startSoundByClass(Timeline& timeline, int, TagReader& body) {
     startSound(timeline, timeline.movie->characterOfClass(body.readString()), body);
 }
 
-void soundStreamHead(TimelineThread& timeline, int, TagReader& body) {
+void soundStreamHead(Timeline& timeline, int, TagReader& body) {
     SoundStreamHead head;
     head.read(body);
     sound_calls::streamHead(timeline, head);
 }
 
-void soundStreamBlock(TimelineThread& timeline, int, TagReader& body) {
+void soundStreamBlock(Timeline& timeline, int, TagReader& body) {
     sound_calls::streamBlock(timeline, {body.here(), body.remaining()});
 }
 
 struct ControlTag {
-    void (*run)(TimelineThread& timeline, int code, TagReader& body) = nullptr;
+    void (*run)(Timeline& timeline, int code, TagReader& body) = nullptr;
     bool alsoSilent = false;
     bool mainTimelineOnly = false;
 };
@@ -99,7 +99,7 @@ constexpr ControlTags controlTags;
 
 }  // namespace
 
-void runControlTag(TimelineThread& timeline, int code, TagReader& body, bool silent) {
+void runControlTag(Timeline& timeline, int code, TagReader& body, bool silent) {
     if (code >= kTagCodeCount) return;
     const ControlTag& tag = controlTags.byCode[code];
     if (!tag.run || (silent && !tag.alsoSilent)) return;

@@ -1,8 +1,8 @@
 #pragma once
 
 class TagReader;
-class TimelineThread;
+class Timeline;
 
 // Runs a tag of the frame that a timeline enters. `silent`: on the way to another frame, only what that frame
 // builds on. Definitions and unknown tags do nothing here.
-void runControlTag(TimelineThread& timeline, int code, TagReader& body, bool silent);
+void runControlTag(Timeline& timeline, int code, TagReader& body, bool silent);

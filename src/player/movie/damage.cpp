@@ -14,7 +14,7 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "raster/scan/raster_edge.h"
 #include "security/context.h"
 #include "vm1/object/ork1_object.h"
@@ -22,25 +22,25 @@
 namespace {
 
 struct Damage {
-    const MovieThread* movie;  // takes its record out when it goes
-    std::string what;          // the first of all
+    const Movie* movie;  // takes its record out when it goes
+    std::string what;    // the first of all
     enum { kPlaysOn, kEnds, kEnded } state = kPlaysOn;
     bool breaksOff = false, isTooDeep = false, isTooSlow = false, lacksRoom = false;
 };
 std::vector<Damage> all;
 
-Damage* find(const MovieThread& movie) {
+Damage* find(const Movie& movie) {
     const auto found = std::ranges::find(all, &movie, &Damage::movie);
     return found == all.end() ? nullptr : &*found;
 }
 
 // What a script has made of bytes has its maker's address.
-std::string nameOf(const MovieThread& movie) {
-    return (movie.rights == MovieThread::Rights::kFromBytes ? "made of bytes by " : "") +
+std::string nameOf(const Movie& movie) {
+    return (movie.rights == Movie::Rights::kFromBytes ? "made of bytes by " : "") +
            std::string(movie.url.text.text());
 }
 
-Damage& note(const MovieThread& movie, const std::string& what) {
+Damage& note(const Movie& movie, const std::string& what) {
     if (Damage* const known = find(movie)) return *known;
     movie.player->logMessage(Player::kError, Message::kDamagedContent, nameOf(movie).c_str(), what.c_str());
     return all.emplace_back(Damage{&movie, what});
@@ -73,25 +73,24 @@ uint64_t weightOf(const DisplayObject& root) {
 
 // Of those that are in each other the innermost, which was loaded last. Null: none is to blame.
 template <class Test>
-MovieThread* findGuest(const Player& player, Test isToBlame) {
-    const auto found = std::ranges::find_if(
-        player.loadedMovies.rbegin(), player.loadedMovies.rend(), [&](MovieThread* movie) {
+Movie* findGuest(const Player& player, Test isToBlame) {
+    const auto found =
+        std::ranges::find_if(player.loadedMovies.rbegin(), player.loadedMovies.rend(), [&](Movie* movie) {
             return !movie->isRoot() && movie->displayObject && isToBlame(*movie->displayObject);
         });
     return found == player.loadedMovies.rend() ? nullptr : *found;
 }
 
 // Where it was an empty movie stays, as after a load that has failed.
-void endAlone(MovieThread& movie) {
+void endAlone(Movie& movie) {
     if (!movie.displayObject) return;  // a library: what shows its characters does without this one
     if (api_calls::movieDamaged(movie)) return;
     GCFinalizable* const news = movie.hasFailed() ? nullptr : movie.loadNews.get();  // else it has been told
     movie.displayObject->destroyChildren();
     Player& player = *movie.player;
-    const MovieThread& host = movie.parentMovie ? *movie.parentMovie : *player.rootMovie;
-    MovieThread* const empty = movie.levelNumber
-                                   ? player.openLevel(movie.levelNumber, host.securityContext)
-                                   : player.openClip(*movie.displayObject, host.securityContext);
+    const Movie& host = movie.parentMovie ? *movie.parentMovie : *player.rootMovie;
+    Movie* const empty = movie.levelNumber ? player.openLevel(movie.levelNumber, host.securityContext)
+                                           : player.openClip(*movie.displayObject, host.securityContext);
     if (!empty) return;
     empty->loadComplete(false);
     if (news) ork1_calls::loadBroken(*empty, *news);
@@ -99,7 +98,7 @@ void endAlone(MovieThread& movie) {
 
 }  // namespace
 
-void reportDamage(MovieThread& movie, const std::string& what) {
+void reportDamage(Movie& movie, const std::string& what) {
     if (movie.player->playback.badContent) return;
     Damage& damage = note(movie, what);
     if (damage.state != Damage::kPlaysOn) return;
@@ -109,7 +108,7 @@ void reportDamage(MovieThread& movie, const std::string& what) {
     if (!movie.hasEnded()) movie.loadComplete(false);
 }
 
-void reportDamage(MovieThread& movie, const char* what, uint32_t position) {
+void reportDamage(Movie& movie, const char* what, uint32_t position) {
     reportDamage(movie, std::string(what) + " at byte " + std::to_string(position));
 }
 
@@ -118,11 +117,11 @@ void reportDamage(const Character& character) {
                  character.dataOffset);
 }
 
-void reportDamagedTag(MovieThread& movie, int code, uint32_t position) {
+void reportDamagedTag(Movie& movie, int code, uint32_t position) {
     reportDamage(movie, ("a tag of type " + std::to_string(code)).c_str(), position);
 }
 
-void reportBreakOff(MovieThread& movie, uint32_t position) {
+void reportBreakOff(Movie& movie, uint32_t position) {
     Damage& damage = note(movie, "it breaks off at byte " + std::to_string(position));
     damage.breaksOff = true;
     const std::string what = damage.what;
@@ -130,7 +129,7 @@ void reportBreakOff(MovieThread& movie, uint32_t position) {
     if (!movie.isRoot()) movie.loadComplete(false);
 }
 
-void frameMissing(MovieThread& movie) {
+void frameMissing(Movie& movie) {
     if (!movie.isRoot() || !movie.hasEnded() || movie.isImporting()) return;
     reportBreakOff(movie, movie.bytes->size());
     reportDamage(movie, {});
@@ -138,9 +137,9 @@ void frameMissing(MovieThread& movie) {
 
 void reportTooDeep(Player& player) {
     constexpr int kDeep = 1000;  // no honest movie comes near that
-    MovieThread* const guest =
+    Movie* const guest =
         findGuest(player, [](const DisplayObject& content) { return levelsBelow(content) > kDeep; });
-    MovieThread& movie = guest ? *guest : *player.rootMovie;
+    Movie& movie = guest ? *guest : *player.rootMovie;
     reportDamage(movie, "its clips lie too deep in each other");
     find(movie)->isTooDeep = guest;
     player.markBadContent();
@@ -157,13 +156,13 @@ bool guestWasTooDeep(Player& player) {
 
 void reportTooSlow(Player& player) {
     const uint64_t whole = weightOf(*player.displayList.stageRoot);
-    MovieThread* const guest =
+    Movie* const guest =
         findGuest(player, [whole](const DisplayObject& content) { return weightOf(content) > whole / 2; });
     reportDamage(guest ? *guest : *player.rootMovie, "it takes too long to draw");
     if (guest) player.displayList.invalidateAll();  // what has not been painted, once it is gone
 }
 
-bool takesTooLong(MovieThread& movie) {
+bool takesTooLong(Movie& movie) {
     const Damage* const known = find(movie);
     if (known && known->isTooSlow) return true;
     if (!patience::isLost()) return false;
@@ -177,24 +176,24 @@ bool takesTooLong(MovieThread& movie) {
     return true;
 }
 
-void reportNoRoom(MovieThread& movie) {
+void reportNoRoom(Movie& movie) {
     if (movie.isRoot()) return movie.player->stopForLackOfMemory();
     movie.player->logMessage(Player::kError, Message::kLoadFailed, nameOf(movie).c_str(),
                              ": there is not enough memory for it");
     all.emplace_back(Damage{.movie = &movie, .what = "", .lacksRoom = true});
 }
 
-bool lacksRoom(const MovieThread& movie) {
+bool lacksRoom(const Movie& movie) {
     const Damage* const damage = find(movie);
     return damage && damage->lacksRoom;
 }
 
-bool breaksOff(const MovieThread& movie) {
+bool breaksOff(const Movie& movie) {
     const Damage* const damage = find(movie);
     return damage && damage->breaksOff;
 }
 
-std::string damageThatEnds(const MovieThread& movie) {
+std::string damageThatEnds(const Movie& movie) {
     const Damage* const damage = find(movie);
     return damage && damage->state == Damage::kEnds ? damage->what : "";
 }
@@ -205,10 +204,10 @@ void endDamagedMovies(Player& player) {
     };
     for (auto found = all.begin(); (found = std::ranges::find_if(all, ends)) != all.end();) {
         found->state = Damage::kEnded;
-        endAlone(const_cast<MovieThread&>(*found->movie));
+        endAlone(const_cast<Movie&>(*found->movie));
     }
 }
 
-void forgetDamage(const MovieThread& movie) {
+void forgetDamage(const Movie& movie) {
     std::erase_if(all, [&movie](const Damage& damage) { return damage.movie == &movie; });
 }

@@ -7,7 +7,7 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/movie/damage.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tags.h"
 
 namespace {
@@ -21,7 +21,7 @@ void keepRest(Character& character, const TagReader& body) {
 
 // A new character with the id that the tag begins with; null when that is taken.
 template <class T>
-T* create(MovieThread& movie, int code, TagReader& body) {
+T* create(Movie& movie, int code, TagReader& body) {
     uint16_t id = body.readU16();
     return body.truncated ? nullptr : movie.dictionary.create<T>(&movie, id, static_cast<uint16_t>(code));
 }
@@ -34,7 +34,7 @@ void readLineFlags(T& shape, uint8_t flags) {
     shape.nonScalingLines = flags & 0x02;
 }
 
-void defineShape(MovieThread& movie, int code, TagReader& body) {
+void defineShape(Movie& movie, int code, TagReader& body) {
     auto* shape = create<ShapeCharacter>(movie, code, body);
     if (!shape) return;
     body.readRect(&shape->shapeBounds);
@@ -48,7 +48,7 @@ void defineShape(MovieThread& movie, int code, TagReader& body) {
     keepRest(*shape, body);
 }
 
-void defineMorphShape(MovieThread& movie, int code, TagReader& body) {
+void defineMorphShape(Movie& movie, int code, TagReader& body) {
     auto* shape = create<MorphShapeCharacter>(movie, code, body);
     if (!shape) return;
     body.readRect(&shape->shapeBounds);
@@ -65,40 +65,40 @@ void defineMorphShape(MovieThread& movie, int code, TagReader& body) {
 
 // --- Bitmaps
 
-void keepJpegTables(MovieThread& movie, int, TagReader& body) {
+void keepJpegTables(Movie& movie, int, TagReader& body) {
     if (movie.jpegTables) return;
     movie.jpegTables = body.here();
     movie.jpegTablesLength = body.remaining();
 }
 
-void defineBitmap(MovieThread& movie, int code, TagReader& body) {
+void defineBitmap(Movie& movie, int code, TagReader& body) {
     if (auto* bitmap = create<BitmapCharacter>(movie, code, body)) keepRest(*bitmap, body);
 }
 
 // --- Buttons
 
-void defineButton(MovieThread& movie, int code, TagReader& body) {
+void defineButton(Movie& movie, int code, TagReader& body) {
     auto* button = create<ButtonCharacter>(movie, code, body);
     if (!button) return;
     if (code == kTagButton2) button->trackAsMenu = body.readU8() & 0x01;
     keepRest(*button, body);
 }
 
-void addButtonColorTransforms(MovieThread& movie, int, TagReader& body) {
+void addButtonColorTransforms(Movie& movie, int, TagReader& body) {
     auto* button = movie.dictionary.findAs<ButtonCharacter>(body.readU16());
     if (!button) return;
     button->colorTransforms = body.here();
     button->colorTransformsLength = body.remaining();
 }
 
-void addButtonSounds(MovieThread& movie, int, TagReader& body) {
+void addButtonSounds(Movie& movie, int, TagReader& body) {
     auto* button = movie.dictionary.findAs<ButtonCharacter>(body.readU16());
     if (!button) return;
     button->sounds = body.here();
     button->soundsLength = body.remaining();
 }
 
-void addScalingGrid(MovieThread& movie, int, TagReader& body) {
+void addScalingGrid(Movie& movie, int, TagReader& body) {
     Character* character = movie.dictionary.find(body.readU16());
     Rect grid;
     body.readRect(&grid);
@@ -109,7 +109,7 @@ void addScalingGrid(MovieThread& movie, int, TagReader& body) {
 
 // --- Fonts and texts
 
-void defineFont1(MovieThread& movie, int code, TagReader& body) {
+void defineFont1(Movie& movie, int code, TagReader& body) {
     auto* font = create<FontCharacter>(movie, code, body);
     if (!font) return;
     movie.fonts.push_back(font);
@@ -122,7 +122,7 @@ void defineFont1(MovieThread& movie, int code, TagReader& body) {
     }
 }
 
-void addFontInfo(MovieThread& movie, int code, TagReader& body) {
+void addFontInfo(Movie& movie, int code, TagReader& body) {
     auto* font = movie.dictionary.findAs<FontCharacter>(body.readU16());
     if (!font || font->tagCode != kTagFont1) return;
     const uint8_t* info = body.here();
@@ -134,7 +134,7 @@ void addFontInfo(MovieThread& movie, int code, TagReader& body) {
     font->infoTag = static_cast<uint16_t>(code);
 }
 
-void defineFont2(MovieThread& movie, int code, TagReader& body) {
+void defineFont2(Movie& movie, int code, TagReader& body) {
     auto* font = create<FontCharacter>(movie, code, body);
     if (!font) return;
     movie.fonts.push_back(font);
@@ -151,7 +151,7 @@ void defineFont2(MovieThread& movie, int code, TagReader& body) {
     if (body.skipBytes((count + 1) * entry)) font->glyphCount = static_cast<uint16_t>(count);
 }
 
-void addAlignmentZones(MovieThread& movie, int, TagReader& body) {
+void addAlignmentZones(Movie& movie, int, TagReader& body) {
     auto* font = movie.dictionary.findAs<FontCharacter>(body.readU16());
     if (!font || (font->tagCode != kTagFont2 && font->tagCode != kTagFont3)) return;
     uint8_t hint = body.readU8() >> 6;
@@ -178,7 +178,7 @@ void addAlignmentZones(MovieThread& movie, int, TagReader& body) {
     font->tableHint = hint;
 }
 
-void defineFont4(MovieThread& movie, int code, TagReader& body) {
+void defineFont4(Movie& movie, int code, TagReader& body) {
     auto* font = create<FontCharacter>(movie, code, body);
     if (!font) return;
     movie.fonts.push_back(font);
@@ -190,7 +190,7 @@ void defineFont4(MovieThread& movie, int code, TagReader& body) {
 }
 
 template <class T>
-void defineText(MovieThread& movie, int code, TagReader& body) {
+void defineText(Movie& movie, int code, TagReader& body) {
     auto* text = create<T>(movie, code, body);
     if (!text) return;
     body.readRect(&text->shapeBounds);
@@ -198,7 +198,7 @@ void defineText(MovieThread& movie, int code, TagReader& body) {
     keepRest(*text, body);
 }
 
-void addTextSettings(MovieThread& movie, int, TagReader& body) {
+void addTextSettings(Movie& movie, int, TagReader& body) {
     constexpr uint32_t kLength = 9;
     Character* character = movie.dictionary.find(body.readU16());
     if (!character || body.remaining() < kLength) return;
@@ -208,14 +208,14 @@ void addTextSettings(MovieThread& movie, int, TagReader& body) {
 
 // --- Sprites, sounds, video, data
 
-void defineSprite(MovieThread& movie, int code, TagReader& body) {
+void defineSprite(Movie& movie, int code, TagReader& body) {
     auto* sprite = create<SpriteCharacter>(movie, code, body);
     if (!sprite) return;
     sprite->frameCount = body.readU16();
     keepRest(*sprite, body);
 }
 
-void defineSound(MovieThread& movie, int code, TagReader& body) {
+void defineSound(Movie& movie, int code, TagReader& body) {
     auto* sound = create<SoundCharacter>(movie, code, body);
     if (!sound) return;
     constexpr uint8_t kMp3 = 2;
@@ -225,7 +225,7 @@ void defineSound(MovieThread& movie, int code, TagReader& body) {
     keepRest(*sound, body);
 }
 
-void defineVideo(MovieThread& movie, int code, TagReader& body) {
+void defineVideo(Movie& movie, int code, TagReader& body) {
     auto* video = create<VideoCharacter>(movie, code, body);
     if (!video) return;
     video->frameCount = body.readU16();
@@ -239,14 +239,14 @@ void defineVideo(MovieThread& movie, int code, TagReader& body) {
         video->edgeBounds = {0, video->width * kTwipsPerPixel, 0, video->height * kTwipsPerPixel};
 }
 
-void addVideoFrame(MovieThread& movie, int, TagReader& body) {
+void addVideoFrame(Movie& movie, int, TagReader& body) {
     auto* video = movie.dictionary.findAs<VideoCharacter>(body.readU16());
     uint16_t number = body.readU16();
     if (!video || body.truncated || number >= video->frameCount) return;
     video->frames.try_emplace(number, body.here(), body.remaining());
 }
 
-void defineBinaryData(MovieThread& movie, int code, TagReader& body) {
+void defineBinaryData(Movie& movie, int code, TagReader& body) {
     auto* binary = create<BinaryDataCharacter>(movie, code, body);
     if (!binary) return;
     body.readU32();
@@ -255,7 +255,7 @@ void defineBinaryData(MovieThread& movie, int code, TagReader& body) {
 
 // --- Assets
 
-void exportAssets(MovieThread& movie, int, TagReader& body) {
+void exportAssets(Movie& movie, int, TagReader& body) {
     int count = body.readU16();
     for (int i = 0; i < count && !body.truncated; ++i) {
         uint16_t id = body.readU16();
@@ -263,7 +263,7 @@ void exportAssets(MovieThread& movie, int, TagReader& body) {
     }
 }
 
-void importAssets(MovieThread& movie, int code, TagReader& body) {
+void importAssets(Movie& movie, int code, TagReader& body) {
     const char* url = body.readString();
     if (code == kTagImportAssets2) {
         constexpr uint32_t kDigestLength = 20;
@@ -287,7 +287,7 @@ void importAssets(MovieThread& movie, int code, TagReader& body) {
 // --- The whole movie
 
 // They hold for all movies of the player, so one that was loaded into another may only raise them.
-void setScriptLimits(MovieThread& movie, int, TagReader& body) {
+void setScriptLimits(Movie& movie, int, TagReader& body) {
     constexpr int32_t kDefault = 15000, kLongest = 60000;
     const int32_t depth = body.readU16(), seconds = body.readU16();
     if (body.truncated) return;
@@ -299,7 +299,7 @@ void setScriptLimits(MovieThread& movie, int, TagReader& body) {
         movie.isRoot() ? timeout : std::max(player.scriptRun.scriptTimeout, timeout);
 }
 
-void readNamedFrames(std::vector<MovieThread::NamedFrame>& out, TagReader& body) {
+void readNamedFrames(std::vector<Movie::NamedFrame>& out, TagReader& body) {
     uint32_t count = body.atEnd() ? 0 : body.readV32();
     for (uint32_t i = 0; i < count && !body.truncated; ++i) {
         uint32_t frame = body.readV32();
@@ -308,20 +308,20 @@ void readNamedFrames(std::vector<MovieThread::NamedFrame>& out, TagReader& body)
     }
 }
 
-void readScenesAndLabels(MovieThread& movie, int, TagReader& body) {
+void readScenesAndLabels(Movie& movie, int, TagReader& body) {
     if (!movie.scenes.empty() || !movie.frameLabels.empty()) return;
     readNamedFrames(movie.scenes, body);
     readNamedFrames(movie.frameLabels, body);
 }
 
 // A movie that was published without a password may have nothing in them.
-void passDebugTag(MovieThread& movie, int code, TagReader& body) {
+void passDebugTag(Movie& movie, int code, TagReader& body) {
     bool tooLate = code != kTagEnableDebugging1 && movie.framesLoaded() > 0;
     if (!tooLate) debug_calls::readTag(movie, code, body);
     body.truncated = false;
 }
 
-using Handler = void (*)(MovieThread& movie, int code, TagReader& body);
+using Handler = void (*)(Movie& movie, int code, TagReader& body);
 
 struct Handlers {
     Handler byCode[kTagCodeCount] = {};
@@ -361,7 +361,7 @@ constexpr Handlers handlers;
 
 }  // namespace
 
-void readDefinition(MovieThread& movie, int code, TagReader& body) {
+void readDefinition(Movie& movie, int code, TagReader& body) {
     if (code >= kTagCodeCount || !handlers.byCode[code]) return;
     const uint32_t start = body.position;
     handlers.byCode[code](movie, code, body);

@@ -2,8 +2,8 @@
 
 struct Character;
 class SecurityContext;
-class TimelineThread;
+class Timeline;
 
-// What TimelineThread::findExportedCharacter() finds, for somebody who wants to place, play or read it. That
+// What Timeline::findExportedCharacter() finds, for somebody who wants to place, play or read it. That
 // shows him all that the character's own code knows, so movies that are closed to him do not count.
-Character* findExportFor(SecurityContext* asker, const TimelineThread& timeline, const char* name);
+Character* findExportFor(SecurityContext* asker, const Timeline& timeline, const char* name);

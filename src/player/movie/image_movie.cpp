@@ -8,13 +8,13 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/damage.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/movie_writer.h"
 #include "player/movie/tags.h"
 
 static constexpr uint16_t kPictureId = 1;
 
-void feedImageMovie(MovieThread& movie, const std::vector<uint8_t>& file) {
+void feedImageMovie(Movie& movie, const std::vector<uint8_t>& file) {
     constexpr uint32_t kFlags = 0x1006;  // image, matrix, character
     const auto fileSize = static_cast<uint32_t>(file.size());
     int32_t width = 0, height = 0;
@@ -26,7 +26,7 @@ void feedImageMovie(MovieThread& movie, const std::vector<uint8_t>& file) {
     head.rect(width * kTwipsPerPixel, height * kTwipsPerPixel);
     head.put(12 << 8, 2);
     head.put(1, 2);
-    const bool deblocks = movie.deblocking && movie.contentKind == MovieThread::kJpeg;
+    const bool deblocks = movie.deblocking && movie.contentKind == Movie::kJpeg;
     head.tag(deblocks ? kTagImageBitmapDeblock : kTagImageBitmap, (deblocks ? 8 : 2) + fileSize);
     head.put(kPictureId, 2);
     if (deblocks) {
@@ -49,7 +49,7 @@ void feedImageMovie(MovieThread& movie, const std::vector<uint8_t>& file) {
     }
 }
 
-bool canShowPicture(MovieThread& movie) {
+bool canShowPicture(Movie& movie) {
     auto* const picture = movie.dictionary.findAs<BitmapCharacter>(kPictureId);
     int32_t width = 0, height = 0;
     if (picture) picture->size(&width, &height);

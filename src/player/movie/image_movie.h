@@ -3,10 +3,10 @@
 #include <cstdint>
 #include <vector>
 
-class MovieThread;
+class Movie;
 
 // Feeds `movie` with a movie of one frame that shows a JPEG, PNG or GIF file.
-void feedImageMovie(MovieThread& movie, const std::vector<uint8_t>& file);
+void feedImageMovie(Movie& movie, const std::vector<uint8_t>& file);
 
 // Decodes the picture, and keeps it for who shows it. False: that cannot be done, which has been reported.
-bool canShowPicture(MovieThread& movie);
+bool canShowPicture(Movie& movie);

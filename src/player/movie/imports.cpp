@@ -3,14 +3,14 @@
 #include "foundation/strings/byte_text.h"
 #include "player/core/movie_targets.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tags.h"
 #include "security/context.h"
 #include "vm1/object/ork1_object.h"
 
-void MovieThread::importCharacters(const char* url, const std::vector<uint16_t>& ids) {
+void Movie::importCharacters(const char* url, const std::vector<uint16_t>& ids) {
     // Movies that import from each other would wait for ever.
-    for (const MovieThread* m = this; m; m = m->importer) {
+    for (const Movie* m = this; m; m = m->importer) {
         if (m->importUrl_ && equalsNoCase(m->importUrl_, url)) return;
     }
     importUrl_ = url;
@@ -19,7 +19,7 @@ void MovieThread::importCharacters(const char* url, const std::vector<uint16_t>&
 }
 
 // The classes of imported sprites are defined by init actions of the movie they come from.
-static void queueInitActions(MovieThread& importer, MovieThread& source) {
+static void queueInitActions(Movie& importer, Movie& source) {
     DisplayList& list = *importer.displayList;
     TagReader reader = source.firstTag();
     for (int code; (code = reader.readTagHeader(source.bytes->size())) > 0; reader.position = reader.tagEnd) {
@@ -33,7 +33,7 @@ static void queueInitActions(MovieThread& importer, MovieThread& source) {
     }
 }
 
-void MovieThread::finishImport(MovieThread* source) {
+void Movie::finishImport(Movie* source) {
     if (source && source->bytes) {
         auto* record = gcNew<ImportedMovie>(player->gc, 0);
         if (!record) return player->markBadContent();
@@ -48,7 +48,7 @@ void MovieThread::finishImport(MovieThread* source) {
                 addExport(alias->importName, id);
         }
         // A library may need the classes of others, or only pass their symbols on. Those others come first.
-        std::vector<MovieThread*> libraries{source};
+        std::vector<Movie*> libraries{source};
         for (size_t i = 0; i < libraries.size(); ++i) {
             for (const ImportedMovie* one = libraries[i]->importedMovies_; one; one = one->next)
                 libraries.push_back(one->source);
@@ -64,9 +64,9 @@ void MovieThread::finishImport(MovieThread* source) {
 }
 
 // It may wait for an import of its own.
-void MovieThread::handToImporter() {
+void Movie::handToImporter() {
     if (!importer || isImporting()) return;
-    MovieThread* waiting = importer;
+    Movie* waiting = importer;
     importer = nullptr;
     waiting->finishImport(hasFailed() ? nullptr : this);
 }

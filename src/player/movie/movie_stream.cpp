@@ -17,7 +17,7 @@
 #include "player/movie/damage.h"
 #include "player/movie/definitions.h"
 #include "player/movie/image_movie.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tags.h"
 #include "security/security_manager.h"
 #include "vm1/object/ork1_object.h"
@@ -26,7 +26,7 @@ static constexpr uint32_t kFileHeader = 8;
 
 // --- From outside
 
-void MovieThread::setTotalBytes(int32_t total) {
+void Movie::setTotalBytes(int32_t total) {
     totalBytes = total;
     if (displayList && !loading_) {
         displayList->loadingMovies.append(this);
@@ -34,7 +34,7 @@ void MovieThread::setTotalBytes(int32_t total) {
     }
 }
 
-void MovieThread::pushData(const uint8_t* data, uint32_t count) {
+void Movie::pushData(const uint8_t* data, uint32_t count) {
     if (ended_ || failed_) return;
     const PlainAccount::Scope work(player->gc);  // data arrives between the play steps
     bytesReceived += count;
@@ -51,7 +51,7 @@ void MovieThread::pushData(const uint8_t* data, uint32_t count) {
 }
 
 // The first bytes are there, or all there will ever be.
-void MovieThread::recognize() {
+void Movie::recognize() {
     uint8_t head[sizeof head_];
     uint32_t count = headCount_;
     std::memcpy(head, head_, count);
@@ -61,7 +61,7 @@ void MovieThread::recognize() {
     takeContent(head, count);
 }
 
-void MovieThread::takeContent(const uint8_t* data, uint32_t count) {
+void Movie::takeContent(const uint8_t* data, uint32_t count) {
     if (contentKind == kMovie) {
         streamData(data, count);
         onDataAvailable();
@@ -74,17 +74,17 @@ void MovieThread::takeContent(const uint8_t* data, uint32_t count) {
 }
 
 // A loaded sound plays as a movie without a picture.
-static bool isPicture(MovieThread::ContentKind kind) {
-    return kind > MovieThread::kMovie && kind != MovieThread::kMp3;
+static bool isPicture(Movie::ContentKind kind) {
+    return kind > Movie::kMovie && kind != Movie::kMp3;
 }
 
 // The picture is there, or all of it that will ever come.
-void MovieThread::endPicture() {
+void Movie::endPicture() {
     if (!image_.empty()) feedImageMovie(*this, image_);
     image_ = {};
 }
 
-void MovieThread::endData() {
+void Movie::endData() {
     if (ended_) return;
     const PlainAccount::Scope work(player->gc);
     if (contentKind == kNothing && !failed_) recognize();
@@ -100,7 +100,7 @@ void MovieThread::endData() {
     ::reportDamage(*this, "its header");
 }
 
-void MovieThread::loadComplete(bool success) {
+void Movie::loadComplete(bool success) {
     const bool hasWaited = start_ == Start::kWhenComplete;
     if (hasWaited) start_ = debug_calls::holdsBack(*this) ? Start::kWithStep : Start::kAtOnce;
     if (success) return endData();
@@ -117,7 +117,7 @@ void MovieThread::loadComplete(bool success) {
 
 // --- Bytes of the movie format
 
-void MovieThread::streamData(const uint8_t* data, uint32_t count) {
+void Movie::streamData(const uint8_t* data, uint32_t count) {
     if (!bytes) {
         uint32_t taken = std::min(count, kFileHeader - headCount_);
         std::copy_n(data, taken, head_ + headCount_);
@@ -134,7 +134,7 @@ void MovieThread::streamData(const uint8_t* data, uint32_t count) {
     }
 }
 
-bool MovieThread::readFileHeader() {
+bool Movie::readFileHeader() {
     TagReader header(head_, 3, kFileHeader);
     version = std::max<uint8_t>(header.readU8(), 1);
     caseSensitive = version > 6;
@@ -156,14 +156,14 @@ bool MovieThread::readFileHeader() {
     return true;
 }
 
-void MovieThread::appendData(const uint8_t* data, uint32_t count) {
+void Movie::appendData(const uint8_t* data, uint32_t count) {
     uint32_t available;
     uint8_t* room = bytes->room(count, &available);
     std::memcpy(room, data, available);  // what lies behind the movie's length is not part of it
     bytes->advance(available);
 }
 
-void MovieThread::inflateData(const uint8_t* data, uint32_t count) {
+void Movie::inflateData(const uint8_t* data, uint32_t count) {
     constexpr uint32_t kStep = 1 << 16;
     z_stream& stream = *inflater_;
     stream.next_in = const_cast<Bytef*>(data);
@@ -183,12 +183,12 @@ void MovieThread::inflateData(const uint8_t* data, uint32_t count) {
 
 // --- Reading what has arrived
 
-void MovieThread::setKnownEnd(uint32_t end) {
+void Movie::setKnownEnd(uint32_t end) {
     definitions_.end = std::min(definitions_.end, end);
     limitFrames(end);
 }
 
-void MovieThread::onDataAvailable() {
+void Movie::onDataAvailable() {
     if (!bytes || (!opened_ && (failed_ || !openMovie()))) return;
     readDefinitions();
     if (currentFrame < 0 && isPicture(contentKind) && !canShowPicture(*this)) {
@@ -212,16 +212,16 @@ void MovieThread::onDataAvailable() {
     dispatchClipEvent(kDataEvent, 0, true);
 }
 
-void MovieThread::startWithStep() {
+void Movie::startWithStep() {
     if (start_ == Start::kAtOnce) start_ = Start::kWithStep;
 }
 
-bool MovieThread::awaitsStep() const {
+bool Movie::awaitsStep() const {
     return start_ == Start::kWithStep && displayObject && framesLoaded_;
 }
 
 // Its scripts run with the others of this step.
-void MovieThread::startIfReady() {
+void Movie::startIfReady() {
     if (!awaitsStep() || debug_calls::holdsBack(*this)) return;
     start_ = Start::kAtOnce;
     api_calls::dataArrived(*this);
@@ -231,7 +231,7 @@ void MovieThread::startIfReady() {
 }
 
 // They are the first tag or not there. False: that cannot be told yet.
-bool MovieThread::readFileAttributes(TagReader tags) {
+bool Movie::readFileAttributes(TagReader tags) {
     if (contentKind > kMovie && parentMovie && parentMovie->usesOrk2()) fileAttributes = kUseOrk2;
     TagReader head(tags.data, tags.position, std::min(tags.end, bytes->size()));
     const int code = head.readU16() >> 6;
@@ -242,7 +242,7 @@ bool MovieThread::readFileAttributes(TagReader tags) {
     return true;
 }
 
-SecurityContext* MovieThread::ownRights() const {
+SecurityContext* Movie::ownRights() const {
     SecurityManager& security = *player->securityManager;
     const bool isImage = contentKind > kMovie;
     if (rights == Rights::kPlayers) return security.contextForOwnMovie();
@@ -255,21 +255,21 @@ SecurityContext* MovieThread::ownRights() const {
 }
 
 // Until now it has its loader's rights. That may be a trusted movie which another one makes use of.
-static bool mayStart(const MovieThread& movie, const SecurityContext& own) {
+static bool mayStart(const Movie& movie, const SecurityContext& own) {
     const auto agrees = [&](const SecurityContext* other) { return !other || other->mayStart(own); };
     return agrees(movie.securityContext) && agrees(movie.player->securityContextOfRoot());
 }
 
 // Until now it has the rights of whoever has asked for it.
-MovieThread* MovieThread::findHome(const SecurityContext& own) const {
-    MovieThread* const around = importer ? importer.get() : movieAround();
+Movie* Movie::findHome(const SecurityContext& own) const {
+    Movie* const around = importer ? importer.get() : movieAround();
     const SecurityContext* const host = around ? around->securityContext.get() : nullptr;
     if (!host || !securityContext || securityContext->exactRecord != host->exactRecord) return nullptr;
     if (own.exactRecord == host->exactRecord) return around->home ? around->home.get() : around;
     // A library takes time and room, and the first machine may show hundreds of copies of a guest. These have
     // the same rights in everything.
     if (!usesOrk2() || around->usesOrk2()) return nullptr;
-    const auto copy = std::ranges::find_if(player->loadedMovies, [&](const MovieThread* other) {
+    const auto copy = std::ranges::find_if(player->loadedMovies, [&](const Movie* other) {
         return other->securityContext == &own && !other->home && other->movieAround() == around;
     });
     return copy == player->loadedMovies.end() ? nullptr : *copy;
@@ -277,7 +277,7 @@ MovieThread* MovieThread::findHome(const SecurityContext& own) const {
 
 // The header, and the file attributes if they are there: everything that must be known before a tag runs.
 // False: they have not arrived.
-bool MovieThread::openMovie() {
+bool Movie::openMovie() {
     TagReader header = definitions_;
     header.end = std::min(header.end, bytes->size());
     Rect rect;
@@ -343,7 +343,7 @@ static bool isContent(int code) {
     }
 }
 
-MovieThread::Ahead MovieThread::lookAhead() const {
+Movie::Ahead Movie::lookAhead() const {
     Ahead ahead;
     if (!isImporting()) return ahead;
     TagReader tags = definitions_;
@@ -354,7 +354,7 @@ MovieThread::Ahead MovieThread::lookAhead() const {
     return ahead;
 }
 
-void MovieThread::readDefinitions() {
+void Movie::readDefinitions() {
     while (!definitionsEnded_ && importedIds_.empty()) {
         const uint32_t start = definitions_.position;
         int code = definitions_.readTagHeader(bytes->size());

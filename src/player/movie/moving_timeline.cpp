@@ -1,7 +1,7 @@
 #include "player/movie/moving_timeline.h"
 
 #include "display/display_object.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 
 bool isAnythingMoving(const Player& player) {
     return MovingTimeline::any(

@@ -6,7 +6,7 @@
 
 class DisplayObject;
 class Player;
-class TimelineThread;
+class Timeline;
 
 // A timeline moves while a frame of it, or a jump to one, is on the stack. What its clip holds then need not
 // yet be what the frame has, and scripts that listen for removals may run.
@@ -18,7 +18,7 @@ bool isInFrame(const DisplayObject& clip);
 // On the stack for each timeline that does.
 class MovingTimeline : UnwindScope {
   public:
-    explicit MovingTimeline(const TimelineThread& timeline)
+    explicit MovingTimeline(const Timeline& timeline)
         : timeline(timeline), outer_(std::exchange(innermost_, this)) {}
 
     virtual bool isInFrame() const = 0;
@@ -30,7 +30,7 @@ class MovingTimeline : UnwindScope {
         return moving;
     }
 
-    const TimelineThread& timeline;
+    const Timeline& timeline;
 
   protected:
     ~MovingTimeline() override { innermost_ = outer_; }

@@ -6,13 +6,13 @@
 #include "player/calls/ork1.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tags.h"
 #include "vm1/object/ork1_object.h"
 
 namespace {
 
-Ork1Atom makeName(const MovieThread& movie, const char* text) {
+Ork1Atom makeName(const Movie& movie, const char* text) {
     if (!text) return Ork1Atom::undefined();
     return ork1_calls::makeName(*movie.player, text, getMovieVersion(&movie));
 }
@@ -25,7 +25,7 @@ Character* asImage(Character* character) {
 
 }  // namespace
 
-void PlacementTag::read(MovieThread& movie, int code, TagReader& body) {
+void PlacementTag::read(Movie& movie, int code, TagReader& body) {
     record.movieVersion = getMovieVersion(&movie);
     if (code == kTagPlace2) return readFields(movie, body.readU8(), body);
     if (code == kTagPlace3) return readFields(movie, body.readU16(), body);
@@ -39,14 +39,14 @@ void PlacementTag::read(MovieThread& movie, int code, TagReader& body) {
     body.readColorTransform(&record.colorTransform, false);
 }
 
-void PlacementTag::readCharacter(const MovieThread& movie, TagReader& body) {
+void PlacementTag::readCharacter(const Movie& movie, TagReader& body) {
     const uint16_t id = body.readU16();
     if (record.character) return;  // by the name of its class
     record.character = movie.dictionary.find(id);
     importFailed = !record.character && movie.dictionary.findAlias(id);
 }
 
-void PlacementTag::readFields(MovieThread& movie, uint32_t flags, TagReader& body) {
+void PlacementTag::readFields(Movie& movie, uint32_t flags, TagReader& body) {
     using Record = PlacementRecord;
     record.depth = body.readU16();
     if (flags & Record::kClassName) record.character = movie.characterOfClass(body.readString());
@@ -95,7 +95,7 @@ DepthChange depthChangeOf(int code, TagReader body) {
     return {depth, removes ? -1 : flags & PlacementRecord::kMove ? 0 : 1};
 }
 
-void placeObject(TimelineThread& timeline, int code, TagReader& body) {
+void placeObject(Timeline& timeline, int code, TagReader& body) {
     const PageView* const page = PageView::of(timeline.displayObject);
     if (page && page->lacks(depthChangeOf(code, body).depth, body.position)) return;
     PlacementTag tag;
@@ -112,7 +112,7 @@ void placeObject(TimelineThread& timeline, int code, TagReader& body) {
     }
 }
 
-void removeObject(TimelineThread& timeline, int code, TagReader& body) {
+void removeObject(Timeline& timeline, int code, TagReader& body) {
     if (code == kTagRemove1) body.readU16();  // the character's id
     int32_t depth = body.readU16();
     if (!body.truncated && timeline.displayObject) timeline.displayObject->removeChildAtDepth(depth);

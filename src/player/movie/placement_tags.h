@@ -4,19 +4,19 @@
 #include "player/movie/filter_list.h"
 #include "player/movie/tag_reader.h"
 
-class MovieThread;
-class TimelineThread;
+class Movie;
+class Timeline;
 
 // What a placement tag asks for. The record is good as long as this lives.
 struct PlacementTag {
-    void read(MovieThread& movie, int code, TagReader& body);
+    void read(Movie& movie, int code, TagReader& body);
 
     PlacementRecord record;
     bool importFailed = false;  // that of the character
 
   private:
-    void readCharacter(const MovieThread& movie, TagReader& body);
-    void readFields(MovieThread& movie, uint32_t flags, TagReader& body);
+    void readCharacter(const Movie& movie, TagReader& body);
+    void readFields(Movie& movie, uint32_t flags, TagReader& body);
 
     MovieFilters filters_;
 };
@@ -29,5 +29,5 @@ struct DepthChange {
 };
 DepthChange depthChangeOf(int code, TagReader body);
 
-void placeObject(TimelineThread& timeline, int code, TagReader& body);
-void removeObject(TimelineThread& timeline, int code, TagReader& body);
+void placeObject(Timeline& timeline, int code, TagReader& body);
+void removeObject(Timeline& timeline, int code, TagReader& body);

@@ -14,7 +14,7 @@
 #include "platform/host/site_name.h"
 #include "player/core/devices.h"
 #include "player/core/stage_view.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/asker.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
@@ -203,7 +203,7 @@ void SettingsManager::letSee() {
 }
 
 const DisplayObject* SettingsManager::panel() const {
-    const MovieThread* const movie = shown_ ? player_.findLevel(kPanelLevel) : nullptr;
+    const Movie* const movie = shown_ ? player_.findLevel(kPanelLevel) : nullptr;
     return movie ? movie->displayObject.get() : nullptr;
 }
 
@@ -221,7 +221,7 @@ void SettingsManager::showPanel(PanelRequest& request) {
     Ork1Machine& machine = *player_.ork1;
     const std::string site = SettingsStore::nameOf(*request.context);
     store.site(*request.context);  // the panel finds all settings there
-    MovieThread* const movie = player_.openLevel(kPanelLevel, own);
+    Movie* const movie = player_.openLevel(kPanelLevel, own);
     Ork1Object* const input = machine.newPlainObject();
     if (!movie || !input) return;
     shown_ = &request;
@@ -240,7 +240,7 @@ void SettingsManager::showPanel(PanelRequest& request) {
         "AlertResponse", machine.objectAtom(machine.createNativeFunction(kPanelNatives, kAnswer)));
     movie->url.set(player_.globals->internalUrlPrefix.c_str());
     movie->initialUrl = movie->url;
-    movie->rights = MovieThread::Rights::kPlayers;
+    movie->rights = Movie::Rights::kPlayers;
     movie->setTotalBytes(int32_t(settingsPanelSize));
     movie->pushData(settingsPanel, settingsPanelSize);
     movie->loadComplete(true);
@@ -260,7 +260,7 @@ void SettingsManager::closePanel() {
 // In its natural size in the middle of the window, however the stage lies there.
 void SettingsManager::placePanel() {
     const std::optional<Point> place = panelPlace();
-    const MovieThread* const movie = shown_ ? player_.findLevel(kPanelLevel) : nullptr;
+    const Movie* const movie = shown_ ? player_.findLevel(kPanelLevel) : nullptr;
     if (!place || !movie || !movie->displayObject) return;
     if (place_ != place) seenMs_ = 0;
     place_ = place;

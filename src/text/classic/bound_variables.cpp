@@ -15,7 +15,7 @@
 #include "player/core/input.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/quiet_check.h"
 #include "text/classic/editing/selection.h"
 #include "text/classic/field_scope.h"
@@ -63,7 +63,7 @@ std::string keyOf(const std::string& path) {
     return name;
 }
 
-std::string fullPath(Player& player, TimelineThread* base, const char* variable) {
+std::string fullPath(Player& player, Timeline* base, const char* variable) {
     const OwnedText path = player.ork1->normalizeTargetPath(base, variable);
     return path ? path.get() : "";
 }
@@ -73,7 +73,7 @@ bool isBoundTo(const TextField& field, const std::string& path) {
 }
 
 // Old guests use the same paths.
-bool isSharedWith(const TextField& field, const TimelineThread* clip) {
+bool isSharedWith(const TextField& field, const Timeline* clip) {
     return !clip || oldGuestAround(field.displayObject) == oldGuestAround(clip->displayObject);
 }
 
@@ -213,7 +213,7 @@ void onVariableChanged(Ork1Object& owner, Ork1Atom name, Ork1Atom value) {
     const auto [first, end] = bound.byName.equal_range(keyOf(variable));
     if (first == end) return;
 
-    TimelineThread* clip = owner.getDisplayObject();
+    Timeline* clip = owner.getDisplayObject();
     if (clip && clip->displayObject && hasPassedOnName(*clip->displayObject)) return;
     const std::string path = fullPath(player, clip, (clip ? variable : "_global:" + variable).c_str());
     const Ork1Property* record = owner.findProperty(name);
@@ -433,7 +433,7 @@ void updateSelfSizingFields(const DisplayObject& around) {
     updateMarkedFields(around.player(), isMeant);
 }
 
-TextField* findBoundField(Player& player, TimelineThread* base, const char* variable) {
+TextField* findBoundField(Player& player, Timeline* base, const char* variable) {
     const std::string path = fullPath(player, base, variable);
     const auto [first, end] = boundTextOf(player).byName.equal_range(keyOf(path));
     const auto found = std::find_if(first, end, [&](const auto& entry) {

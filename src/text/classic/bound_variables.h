@@ -9,7 +9,7 @@ class DisplayObject;
 class Player;
 class SecurityContext;
 class TextField;
-class TimelineThread;
+class Timeline;
 
 // Text fields that show a variable of the first script machine, and write into it what the user types.
 //
@@ -38,7 +38,7 @@ void updateBoundTextFields(Player& player);
 void readVariablesAnew(Player& player);                    // all those that tell nothing
 void updateSelfSizingFields(const DisplayObject& around);  // before a script is told how large that is
 
-TextField* findBoundField(Player& player, TimelineThread* base, const char* variable);  // null: none
+TextField* findBoundField(Player& player, Timeline* base, const char* variable);  // null: none
 
 // Around a seek of a timeline.
 void saveTextFocus(Player& player);

@@ -1,7 +1,7 @@
 #include "text/classic/field_definition.h"
 
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tag_reader.h"
 #include "player/movie/tags.h"
 #include "text/classic/text_field.h"
@@ -44,7 +44,7 @@ FieldDefinition::FieldDefinition(const Character& character) : character_(charac
 }
 
 FontCharacter* FieldDefinition::font() const {
-    MovieThread* movie = character_.movie;
+    Movie* movie = character_.movie;
     if (!movie || (!fontClass && !fontId)) return nullptr;
     Character* found = fontClass ? movie->characterOfClass(fontClass) : movie->dictionary.find(fontId);
     return found ? found->as<FontCharacter>() : nullptr;

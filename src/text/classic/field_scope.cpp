@@ -5,21 +5,21 @@
 #include "display/display_object.h"
 #include "player/core/lifetime.h"
 #include "player/core/rights.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/text_field.h"
 #include "vm1/object/ork1_object.h"
 
 SecurityContext* rightsOfField(const TextField& field) {
     if (!field.movie()) return field.player.rights.asker;
     SecurityContext* const ofMovie = field.movie()->securityContext;
-    const TimelineThread* own = field.displayObject->timeline;
+    const Timeline* own = field.displayObject->timeline;
     const bool inImage = ofMovie && ofMovie->dataOnly && own && own->scriptObject;
     return inImage ? own->scriptObject->securityContext.get() : ofMovie;
 }
 
 // Null: it has no scripts of the first machine.
-static TimelineThread* clipAround(const TextField& field) {
-    TimelineThread* const clip = field.movie() ? field.displayObject->scopeTimeline() : nullptr;
+static Timeline* clipAround(const TextField& field) {
+    Timeline* const clip = field.movie() ? field.displayObject->scopeTimeline() : nullptr;
     const bool isScripted = clip && field.player.ork1 && !field.player.lifetime.closing;
     return isScripted && !clip->movie->usesOrk2() ? clip : nullptr;
 }

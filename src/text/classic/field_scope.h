@@ -3,10 +3,10 @@
 #include "player/core/current_movie.h"
 #include "security/scoped_context.h"
 
-class MovieThread;
+class Movie;
 class Ork1ActionContext;
 class TextField;
-class TimelineThread;
+class Timeline;
 
 // Those of its movie. In an image, which anybody may fill, those of the script that has made the field.
 SecurityContext* rightsOfField(const TextField& field);
@@ -20,7 +20,7 @@ class FieldScope {
     FieldScope(const FieldScope&) = delete;
     FieldScope& operator=(const FieldScope&) = delete;
 
-    TimelineThread* clip;  // whose variables the field means; null: it has no such scripts
+    Timeline* clip;  // whose variables the field means; null: it has no such scripts
 
   private:
     Player& player_;

@@ -12,7 +12,7 @@
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "player/movie/exports.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/field_scope.h"
 #include "text/classic/inline_images.h"
 #include "text/classic/lines/line_geometry.h"
@@ -118,7 +118,7 @@ class ImageTarget final : public MovieTarget {
     }
 
   private:
-    MovieThread* openMovie() override { return player_.openClip(clip_, asker_); }
+    Movie* openMovie() override { return player_.openClip(clip_, asker_); }
 
     DisplayObject& clip_;
 };
@@ -131,7 +131,7 @@ void requestContent(TextField& field, const TextImage& image) {
 }
 
 DisplayObject* placeOrk1Image(TextField& field, const TextImage& image) {
-    MovieThread& movie = *field.movie();
+    Movie& movie = *field.movie();
     Character* character = image.loadByUrl ? movie.emptySpriteCharacter()
                                            : findExportFor(rightsOfField(field), movie, image.source.c_str());
     const Ork1Atom name =
@@ -155,7 +155,7 @@ DisplayObject* placeOrk2Image(TextField& field, TextImage& image) {
 
 // A field of the second script machine waits for its script object.
 void loadImage(TextField& field, TextImage& image) {
-    const MovieThread* movie = field.movie();
+    const Movie* movie = field.movie();
     if (image.requested || image.removed || !movie || !field.player.ork1 ||
         (movie->usesOrk2() && !field.ork2Field()))
         return;

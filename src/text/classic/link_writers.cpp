@@ -5,7 +5,7 @@
 
 #include "player/core/player.h"
 #include "player/core/rights.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "text/classic/field_scope.h"
 #include "text/classic/html/html_reader.h"

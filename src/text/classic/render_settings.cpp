@@ -2,7 +2,7 @@
 
 #include "display/display_object.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tag_reader.h"
 
 TextRenderSettings::TextRenderSettings(const Character& text) : characterId(text.id) {
@@ -31,8 +31,8 @@ int32_t gridFitTypeOf(const TextRenderSettings& settings) {
 }
 
 int32_t antiAliasTypeOf(DisplayObject& object) {
-    const MovieThread* movie = object.character->movie;
-    if (movie && movie->antialiasMode != MovieThread::kDefaultAntialiasMode) return movie->antialiasMode;
+    const Movie* movie = object.character->movie;
+    if (movie && movie->antialiasMode != Movie::kDefaultAntialiasMode) return movie->antialiasMode;
     const int32_t type = ensureTextRenderSettings(object).antiAliasType;
     if (type != TextRenderSettings::kByVersion) return type;
     return getMovieVersion(movie) >= 8 ? TextRenderSettings::kAdvanced : TextRenderSettings::kNormal;

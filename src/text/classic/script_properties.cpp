@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/context.h"
 #include "text/classic/editing/selection.h"
 #include "text/classic/lines/line_geometry.h"
@@ -16,12 +16,12 @@
 // The fields that scripts make share one definition. Before version 7 it is the root movie's, whose version
 // and fonts they then have; but never its rights, when those are others, nor its version when that knows no
 // such fields: scripts could not name them.
-Character* emptyFieldCharacter(MovieThread& own) {
-    MovieThread& root = *own.player->rootMovie;
+Character* emptyFieldCharacter(Movie& own) {
+    Movie& root = *own.player->rootMovie;
     const bool sameDomain = own.securityContext && root.securityContext &&
                             own.securityContext->domainRecord() == root.securityContext->domainRecord();
     const bool knowsFields = !root.usesOrk2() && getMovieVersion(&root) >= 6;
-    MovieThread& movie = getMovieVersion(&own) < 7 && sameDomain && knowsFields ? root : own;
+    Movie& movie = getMovieVersion(&own) < 7 && sameDomain && knowsFields ? root : own;
     return movie.dictionary.own<EditTextCharacter>(&movie, CharacterDictionary::kEmptyFieldId);
 }
 

@@ -8,7 +8,7 @@
 // What the TextField classes of both script machines do to a field. Whoever sets something calls showChange
 // afterwards: what shows already is not drawn anew.
 
-Character* emptyFieldCharacter(MovieThread& movie);                  // of the fields that its scripts make
+Character* emptyFieldCharacter(Movie& movie);                        // of the fields that its scripts make
 void setFieldSize(TextField& field, int32_t width, int32_t height);  // pixels
 void showChange(TextField& field);                                   // a script may have removed it meanwhile
 

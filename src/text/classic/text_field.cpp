@@ -6,7 +6,7 @@
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/bound_variables.h"
 #include "text/classic/field_definition.h"
 
@@ -30,7 +30,7 @@ TextField::TextField(DisplayObject& object)
     defaultFormatFromDefinition(*this, &defaultFormat, nullptr);
 }
 
-TextField::TextField(MovieThread& movie, const TextFormatRecord& format)
+TextField::TextField(Movie& movie, const TextFormatRecord& format)
     : player(*movie.player), linkWriters(player.gc), movieVersion_(player.movieVersion()) {
     setLayoutMatrices();
     defaultFormat = format;
@@ -40,7 +40,7 @@ TextField::~TextField() {
     if (!player.lifetime.onlyFinalizersLeft) unbindVariable(*this);
 }
 
-MovieThread* TextField::movie() const {
+Movie* TextField::movie() const {
     return displayObject && displayObject->character ? displayObject->character->movie : nullptr;
 }
 

@@ -17,7 +17,7 @@
 #include "text/classic/text_content.h"
 #include "text/classic/text_image.h"
 
-class MovieThread;
+class Movie;
 class Player;
 struct ScriptTextFormat;
 
@@ -78,7 +78,7 @@ class TextField final : public GCFinalizable, public TextContent, public FieldLo
     static constexpr int32_t kGutter = 40;  // twips between `bounds` and the text
 
     explicit TextField(DisplayObject& object);  // as its character defines it; still without text
-    TextField(MovieThread& movie, const TextFormatRecord& format);  // to measure with
+    TextField(Movie& movie, const TextFormatRecord& format);  // to measure with
     ~TextField() override;
 
     static TextField* of(const DisplayObject& object) {  // null: it has none
@@ -89,7 +89,7 @@ class TextField final : public GCFinalizable, public TextContent, public FieldLo
     void setFlag(Flag flag, bool on) { flags = on ? flags | flag : flags & ~flag; }
     bool isEditable() const { return !hasFlag(kReadOnly) && !styleSheet; }
     int movieVersion() const { return movieVersion_; }
-    MovieThread* movie() const;  // that defines it; null without a display object
+    Movie* movie() const;  // that defines it; null without a display object
 
     // Its display object, when the second script machine has an object for that; else null.
     DisplayObject* ork2Field() const {

@@ -68,13 +68,13 @@ LineDisplay::LineDisplay(std::vector<LineRun> lineRuns, const Rect& bounds)
     : runs(std::move(lineRuns)), bounds_(bounds), inkBounds_(inkBoundsOf(runs)), fontOwners_(GC::of(this)) {
     for (const LineRun& run : runs) {
         const auto* const font = static_cast<const FontCharacter*>(run.font->owner);
-        MovieThread* const owner = font ? font->movie : nullptr;
-        if (owner && std::ranges::find(fontOwners_, owner, &Member<MovieThread>::get) == fontOwners_.end())
+        Movie* const owner = font ? font->movie : nullptr;
+        if (owner && std::ranges::find(fontOwners_, owner, &Member<Movie>::get) == fontOwners_.end())
             fontOwners_.add(owner);
     }
 }
 
-LineDisplay* LineDisplay::create(MovieThread& movie, std::vector<LineRun> runs, const Rect& bounds) {
+LineDisplay* LineDisplay::create(Movie& movie, std::vector<LineRun> runs, const Rect& bounds) {
     Player& player = *movie.player;
     DisplayList& list = player.displayList;
     auto* const line = gcNew<LineDisplay>(player.gc, 0, std::move(runs), bounds);

@@ -2,7 +2,7 @@
 
 #include "display/display_object.h"
 #include "memory/collected_list.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/layout/line_runs.h"
 
 namespace layout {
@@ -11,7 +11,7 @@ namespace layout {
 class LineDisplay final : public DisplayObject {
   public:
     // In twips, `bounds` is the room that the line takes, whatever its glyphs do. It has no parent yet.
-    static LineDisplay* create(MovieThread& movie, std::vector<LineRun> runs, const Rect& bounds);
+    static LineDisplay* create(Movie& movie, std::vector<LineRun> runs, const Rect& bounds);
     LineDisplay(std::vector<LineRun> runs, const Rect& bounds);
 
     void getCharacterBounds(bool, Rect* out) const override { *out = inkBounds_; }
@@ -25,7 +25,7 @@ class LineDisplay final : public DisplayObject {
   private:
     const Rect bounds_;
     Rect inkBounds_;
-    CollectedList<Member<MovieThread>> fontOwners_;  // keep the runs' fonts
+    CollectedList<Member<Movie>> fontOwners_;  // keep the runs' fonts
 };
 
 }  // namespace layout

@@ -5,7 +5,7 @@
 #include "foundation/clock.h"
 #include "foundation/numbers.h"
 #include "foundation/strings/char_buffer.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
 

@@ -10,13 +10,13 @@ class DisplayObject;
 class Ork1Machine;
 class Player;
 class SecurityContext;
-class TimelineThread;
+class Timeline;
 
 // One call of a native function. It answers in `result`, which starts as undefined.
 struct Ork1NativeCall {
     Player& player;
-    uint32_t method;       // which of the dispatcher's functions
-    TimelineThread* clip;  // the caller's, or null
+    uint32_t method;  // which of the dispatcher's functions
+    Timeline* clip;   // the caller's, or null
     uint32_t argumentCount;
     Ork1Atom* arguments;  // first argument first
     bool construct;       // `new`, or a call through super

@@ -7,7 +7,7 @@
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/library.h"
 #include "vm1/object/lent_classes.h"
@@ -56,12 +56,12 @@ Ork1Object* Ork1NativeCall::openObject(Ork1Atom value) const {
 }
 
 DisplayObject* Ork1NativeCall::thisClip() {
-    TimelineThread* named = machine().clipOf(thisValue);
+    Timeline* named = machine().clipOf(thisValue);
     return named && machine().mayCallMethodsOf(*named) ? named->displayObject.get() : nullptr;
 }
 
 DisplayObject* Ork1NativeCall::clipNamedBy(Ork1Atom value) {
-    TimelineThread* named = machine().clipOf(value);
+    Timeline* named = machine().clipOf(value);
     if (!named) {
         const OwnedText path = machine().toCString(value);
         named = path ? machine().findTarget(clip, path.get()) : nullptr;

@@ -9,7 +9,7 @@
 #include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"

@@ -8,7 +8,7 @@
 #include "vm1/ork1_machine.h"
 
 struct Ork1Instruction;
-class TimelineThread;
+class Timeline;
 
 // The blocks of one Try action that has run, as addresses in the code. Collected.
 struct Ork1TryBlock {
@@ -54,7 +54,7 @@ class ActionFrame {
 
     ActionEntry* entry = nullptr;          // the list that runs
     Ork1ActionContext* context = nullptr;  // its level
-    TimelineThread* target = nullptr;      // what SetTarget chose, else the list's clip
+    Timeline* target = nullptr;            // what SetTarget chose, else the list's clip
     int32_t version = 0;                   // of the movie whose code runs
 
     Ork1Atom* registers = nullptr;
@@ -93,7 +93,7 @@ class ActionFrame {
 
     // After anything that may have changed the list's clip or the target.
     void followTarget() {
-        TimelineThread* clip = entry->timeline;
+        Timeline* clip = entry->timeline;
         if (context->kind == Ork1ActionContext::kFrame && clip && clip != context->target &&
             context->activation) {
             setThis(clip);
@@ -102,7 +102,7 @@ class ActionFrame {
     }
 
   private:
-    void setThis(TimelineThread* clip);
+    void setThis(Timeline* clip);
 };
 
 // Runs instructions until the code calls a function of a script, returns, throws, or comes to a place where

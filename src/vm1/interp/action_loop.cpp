@@ -17,7 +17,7 @@
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
 #include "player/movie/damage.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/quiet_check.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/interp/action_codes.h"
@@ -182,9 +182,9 @@ class ActionRun {
 
     // Makes the list's movie the running one: its rules hold for names and texts.
     void enterList(Ork1ActionContext& context, ActionEntry& entry) {
-        TimelineThread* clip = entry.timeline;
-        MovieThread* movie = clip ? clip->movie.get()
-                                  : Ork1ScopeNode::movieAround(context.scopeChain);  // it has lost its clip
+        Timeline* clip = entry.timeline;
+        Movie* movie = clip ? clip->movie.get()
+                            : Ork1ScopeNode::movieAround(context.scopeChain);  // it has lost its clip
         frame_.entry = &entry;
         frame_.contextPushed = frame_.listAborted = false;
         frame_.version = movie ? getMovieVersion(movie) : player_.movieVersion();
@@ -219,14 +219,14 @@ class ActionRun {
 
     // By the code's address: a function that named its movie would keep it, with all that is in it, for as
     // long as anything names the function.
-    MovieThread* ownerOf(const uint8_t* code) const {
-        MovieThread* const current = player_.currentMovie;
+    Movie* ownerOf(const uint8_t* code) const {
+        Movie* const current = player_.currentMovie;
         return current && current->containsAddress(code) ? current : findOwner(code);
     }
 
-    [[gnu::noinline]] MovieThread* findOwner(const uint8_t* code) const {
+    [[gnu::noinline]] Movie* findOwner(const uint8_t* code) const {
         if (!code || player_.scriptRun.installingClassLibrary) return nullptr;
-        for (MovieThread* loaded : player_.loadedMovies) {
+        for (Movie* loaded : player_.loadedMovies) {
             if (loaded->containsAddress(code)) return loaded;
         }
         return nullptr;
@@ -235,9 +235,9 @@ class ActionRun {
     // The list stays in its queue while it waits for a call, and when it ends its whole context.
     void runList(Ork1ActionContext& context, ActionEntry& entry) {
         GCKeep keep(&entry);
-        TimelineThread* clip = entry.timeline;
+        Timeline* clip = entry.timeline;
         // What waits to see itself go is a clip for its own code, though the next one may have its name.
-        if (clip && (clip->state & TimelineThread::kUnloadSent) && clip->displayObject && clip->scriptObject)
+        if (clip && (clip->state & Timeline::kUnloadSent) && clip->displayObject && clip->scriptObject)
             static_cast<Ork1ClipObject&>(*clip->scriptObject).timeline = clip;
         enterList(context, entry);
         if (machine_.domainsDiffer && !entry.readOffset) dropOfOthers(context, *entry.securityContext);
@@ -265,7 +265,7 @@ class ActionRun {
         context.scopeChain = nullptr;
         context.tryBlocks = nullptr;  // a list that loses its clip ends inside them
         if (context.queue->head == &entry) context.queue->popFront();
-        if (clip && (clip->state & TimelineThread::kUnloadSent) && clip->displayObject)
+        if (clip && (clip->state & Timeline::kUnloadSent) && clip->displayObject)
             returnReferences(*clip->displayObject);
         if (context.kind == Ork1ActionContext::kFrame) {
             if (machine_.unwindState == Ork1Machine::kThrowing) machine_.reportUncaughtException();
@@ -281,7 +281,7 @@ class ActionRun {
         context.constantPool = nullptr;
     }
 
-    void callHandler(TimelineThread& clip, int32_t event) {
+    void callHandler(Timeline& clip, int32_t event) {
         if (!clip.scriptObject) return;
         // With the rights of its movie: a guest could make anybody a listener of its field, and inherit from
         // any object.
@@ -316,7 +316,7 @@ class ActionRun {
         context.scopeChain = context.activation ? Ork1ScopeNode::create(context.activation, scope) : scope;
     }
 
-    Ork1CodeCache* cacheOf(MovieThread* owner) {
+    Ork1CodeCache* cacheOf(Movie* owner) {
         if (!owner) return gcNew<Ork1CodeCache>(player_.gc, 0);
         if (!owner->codeCache) owner->codeCache = gcNew<Ork1CodeCache>(player_.gc, 0);
         return owner->codeCache;
@@ -438,9 +438,9 @@ class ActionRun {
     Ork1ActionContext* const first_;
     Ork1ActionContext* const entryContext_;  // that is current when the run has ended
     // The pairs lie apart, or the compiler reads each in one piece, which waits for both of its stores.
-    MovieThread* const outerMovie_;
+    Movie* const outerMovie_;
     const Rights outerRights_;
-    MovieThread* const outerCodeMovie_;
+    Movie* const outerCodeMovie_;
     const Ork1NativeCall* const outerNative_;
     Ork1Atom localRegisters_[4];          // of code without a register file
     const DomainRecord* site_ = nullptr;  // of the latest list
@@ -519,7 +519,7 @@ void ork1_calls::runActions(Player& player, bool nested) {
 
 std::span<const uint8_t> ActionFrame::surroundings() const {
     if (context->function) return static_cast<Ork1Function&>(*context->function).reach;
-    for (const MovieThread* movie : player.loadedMovies) {
+    for (const Movie* movie : player.loadedMovies) {
         if (movie->containsAddress(data)) return reachOfCode(*movie);
     }
     return {data, end};
@@ -543,12 +543,12 @@ uint32_t ActionFrame::blockSize(uint32_t length) const {
 }
 
 void ActionFrame::damaged() {
-    MovieThread& movie = player.scriptRun.codeMovie ? *player.scriptRun.codeMovie : *player.currentMovie;
+    Movie& movie = player.scriptRun.codeMovie ? *player.scriptRun.codeMovie : *player.currentMovie;
     const bool isKnown = movie.containsAddress(address());
     reportDamage(movie, "the actions", isKnown ? uint32_t(address() - movie.bytes->data()) : position);
 }
 
-void ActionFrame::setThis(TimelineThread* clip) {
+void ActionFrame::setThis(Timeline* clip) {
     context->activation->putMember(machine.names.thisName, machine.clipAtom(clip), kDontEnumerate);
     context->target = clip;
 }

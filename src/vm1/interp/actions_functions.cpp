@@ -2,7 +2,7 @@
 #include "display/display_list.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/interp/action_frame.h"
 #include "vm1/interp/plain_members.h"
 
@@ -40,7 +40,7 @@ void defineFunction(ActionFrame& frame, bool hasRegisters) {
     prototype->putMember(machine.names.constructor, value, kFixed);
     function->putMember(machine.names.prototype, Ork1Atom::rawObject(prototype), kFixed);
 
-    MovieThread* movie = frame.player.scriptRun.codeMovie;
+    Movie* movie = frame.player.scriptRun.codeMovie;
     if (!movie && frame.entry->timeline) movie = frame.entry->timeline->movie;
     const Ork1Function::Definition definition{
         header,

@@ -9,7 +9,7 @@
 #include "player/core/player.h"
 #include "player/core/rights.h"
 #include "player/core/url_request.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tag_reader.h"
 #include "security/scoped_context.h"
 #include "vm1/code_place.h"
@@ -34,14 +34,14 @@ Request makeRequest(ActionFrame& frame, const char* url, const char* target) {
     return request;
 }
 
-TimelineThread* clipAt(ActionFrame& frame, const char* path) {
+Timeline* clipAt(ActionFrame& frame, const char* path) {
     return *path ? frame.machine.findTarget(frame.target, path) : frame.target;
 }
 
 // What is printed is a clip.
 void resolvePrintTarget(ActionFrame& frame, UrlRequest& request) {
     if (!asksToPrint(request.url.text())) return;
-    TimelineThread* clip = clipAt(frame, request.target.text());
+    Timeline* clip = clipAt(frame, request.target.text());
     if (clip) frame.machine.getTargetPath(clip, '/', &request.target);
 }
 
@@ -68,7 +68,7 @@ bool dropQuery(CharBuffer* url) {
 
 // --- Loads into the player
 
-bool closesOff(const TimelineThread& clip) {
+bool closesOff(const Timeline& clip) {
     const DisplayObject* object = clip.displayObject;
     if (!object || !object->hasFlag(DisplayObject::kLevelRoot)) return false;
     const DisplayObject* parent = object->parent;
@@ -78,7 +78,7 @@ bool closesOff(const TimelineThread& clip) {
 
 // The variables of the clip go along, in the address or behind it.
 void addVariables(ActionFrame& frame, UrlRequest& request, int method) {
-    TimelineThread* clip = frame.target;
+    Timeline* clip = frame.target;
     if (!clip || !clip->scriptObject || mayOnlyReadFiles(frame) || request.url.isEmpty()) return;
     const SavedRights together(frame.player);  // others have chosen what the clip holds
     askAlso(frame.player, clip->scriptObject->securityContext);
@@ -114,10 +114,10 @@ bool Ork1Machine::isLoadableUrl(const char* url) {
     return false;
 }
 
-bool Ork1Machine::resolveLoadTarget(TimelineThread* base, CharBuffer* target) {
+bool Ork1Machine::resolveLoadTarget(Timeline* base, CharBuffer* target) {
     if (player.levelNumber(target->text(), true) >= 0) return true;
-    TimelineThread* clip = target->isEmpty() ? base : findTargetOutward(base, target->text());
-    const TimelineThread& place = CodePlace(*this, base).clip;
+    Timeline* clip = target->isEmpty() ? base : findTargetOutward(base, target->text());
+    const Timeline& place = CodePlace(*this, base).clip;
     // To a loaded movie that closes off what is around it, "/" means itself; to others, the level.
     const bool toLevel = target->equals("/") && !closesOff(place);
     if (!clip && !toLevel) return false;
@@ -159,7 +159,7 @@ void GetURL2(ActionFrame& frame) {
         request->postLength = 0;
     }
     if (isVariables && !request->target.isEmpty()) {
-        const TimelineThread* clip = clipAt(frame, request->target.text());
+        const Timeline* clip = clipAt(frame, request->target.text());
         if (Ork1Object* const taker = clip ? clip->scriptObject.get() : nullptr) {
             if (!frame.machine.canAccessObject(taker, Access::kUse)) return;
             if (isFromSiteOf(*taker, request->url.text())) {

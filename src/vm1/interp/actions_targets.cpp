@@ -3,14 +3,14 @@
 #include "foundation/strings/char_buffer.h"
 #include "player/calls/debug.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/clip_properties.h"
 #include "vm1/interp/action_frame.h"
 
 namespace {
 
 // An empty path means the clip that the actions are for.
-TimelineThread* popClip(ActionFrame& frame) {
+Timeline* popClip(ActionFrame& frame) {
     OwnedText path = frame.machine.toCString(frame.stack.pop());
     return path && *path.get() ? frame.machine.findTarget(frame.target, path.get()) : frame.target;
 }
@@ -20,7 +20,7 @@ int32_t popInteger(ActionFrame& frame) {
 }
 
 // While no clip is found, the actions are for none.
-void chooseTarget(ActionFrame& frame, const char* path, TimelineThread* found) {
+void chooseTarget(ActionFrame& frame, const char* path, Timeline* found) {
     Ork1ActionContext& context = *frame.context;
     context.targetOverridden = *path;
     context.targetOverride = found;
@@ -48,7 +48,7 @@ void SetTarget2(ActionFrame& frame) {
 
 void TargetPath(ActionFrame& frame) {
     const Ork1Atom value = frame.stack.pop();
-    TimelineThread* clip = value.isClip() ? frame.machine.clipOf(value) : nullptr;
+    Timeline* clip = value.isClip() ? frame.machine.clipOf(value) : nullptr;
     if (!clip) return frame.stack.push(Ork1Atom::undefined());
     CharBuffer path;
     frame.machine.getTargetPath(clip, '.', &path);
@@ -60,7 +60,7 @@ void TargetPath(ActionFrame& frame) {
 void GetProperty(ActionFrame& frame) {
     const int32_t property = truncToInt(frame.machine.toNumber(frame.stack.pop()));
     Ork1Atom value;
-    if (TimelineThread* clip = popClip(frame)) {
+    if (Timeline* clip = popClip(frame)) {
         settleSize(*clip, property);
         frame.machine.getClipProperty(clip, uint32_t(property), &value);
     }
@@ -70,7 +70,7 @@ void GetProperty(ActionFrame& frame) {
 void SetProperty(ActionFrame& frame) {
     const Ork1Atom value = frame.stack.pop();
     const int32_t property = truncToInt(frame.machine.toNumber(frame.stack.pop()));
-    if (TimelineThread* clip = popClip(frame)) frame.machine.setClipMemberByName(clip, property, value);
+    if (Timeline* clip = popClip(frame)) frame.machine.setClipMemberByName(clip, property, value);
 }
 
 // --- Clips that scripts make
@@ -78,19 +78,19 @@ void SetProperty(ActionFrame& frame) {
 void CloneSprite(ActionFrame& frame) {
     const int32_t depth = popInteger(frame);
     const Ork1Atom name = frame.popName();
-    TimelineThread* source = popClip(frame);
+    Timeline* source = popClip(frame);
     if (source && depth >= 0) frame.machine.duplicateClip(source, name, depth, nullptr);
 }
 
 void RemoveSprite(ActionFrame& frame) {
-    const TimelineThread* const clip = popClip(frame);
+    const Timeline* const clip = popClip(frame);
     frame.machine.removeClipForScript(clip ? clip->displayObject.get() : nullptr);
 }
 
 // --- Dragging
 
 void StartDrag(ActionFrame& frame) {
-    TimelineThread* clip = popClip(frame);
+    Timeline* clip = popClip(frame);
     const bool lockCentre = popInteger(frame) != 0;
     const bool constrain = popInteger(frame) == 1;
     int32_t bottom = 0, right = 0, top = 0, left = 0;

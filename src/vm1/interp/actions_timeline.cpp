@@ -8,7 +8,7 @@
 #include "player/core/player.h"
 #include "player/core/rendering.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tags.h"
 #include "vm1/interp/action_frame.h"
 #include "vm1/interp/action_records.h"
@@ -16,7 +16,7 @@
 namespace {
 
 // A frame number, a label, or one of both behind a clip's path; null: there is no such frame.
-TimelineThread* popFrame(ActionFrame& frame, int32_t* number) {
+Timeline* popFrame(ActionFrame& frame, int32_t* number) {
     OwnedText text = frame.machine.toCString(frame.stack.pop());
     return text ? frame.machine.resolveFrame(text.get(), frame.target, number) : nullptr;
 }
@@ -71,7 +71,7 @@ void GotoLabel(ActionFrame& frame) {
 void GotoFrame2(ActionFrame& frame) {
     enum Flag : uint8_t { kPlay = 1, kHasSceneBias = 2 };
     int32_t number;
-    TimelineThread* clip = popFrame(frame, &number);
+    Timeline* clip = popFrame(frame, &number);
     TagReader operands = frame.operandReader();
     const uint8_t flags = operands.readU8();
     const int64_t bias = flags & kHasSceneBias ? operands.readU16() : 0;
@@ -93,7 +93,7 @@ void WaitForFrame(ActionFrame& frame) {
 
 void WaitForFrame2(ActionFrame& frame) {
     int32_t number;
-    TimelineThread* clip = popFrame(frame, &number);
+    Timeline* clip = popFrame(frame, &number);
     TagReader operands = frame.operandReader();
     const uint8_t count = operands.readU8();
     if (operands.truncated) return frame.damaged();
@@ -119,7 +119,7 @@ void Call(ActionFrame& frame) {
     DisplayList& list = player.displayList;
     if (list.actions.contextDepth >= player.scriptRun.maxScriptDepth) return player.abortOnRecursionLimit();
     int32_t number;
-    TimelineThread* clip = popFrame(frame, &number);
+    Timeline* clip = popFrame(frame, &number);
     TagReader tags;
     if (!clip || !clip->findTags(number, &tags)) return;
     auto* context = gcNew<Ork1ActionContext>(player.gc, 0, &player);

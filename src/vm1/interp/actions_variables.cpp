@@ -7,7 +7,7 @@
 #include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "vm1/author_text.h"
 #include "vm1/builtins/library.h"
@@ -28,7 +28,7 @@ void warn(ActionFrame& frame, Message message, Ork1Atom a = {}, Ork1Atom b = {})
 // A name that only exists in other letters counts as missing, and the author hears of it.
 template <class Lookup>
 void warnOfOtherCase(ActionFrame& frame, Lookup&& lookup) {
-    MovieThread* movie = frame.player.currentMovie;
+    Movie* movie = frame.player.currentMovie;
     if (!movie || !movie->caseSensitive || frame.player.scriptRun.abortScripts) return;
     movie->caseSensitive = false;
     const ScopedSecurityWarnings quiet(frame.player, false);
@@ -51,7 +51,7 @@ bool isShutOutOfTarget(const ActionFrame& frame) {
 }
 
 // Even a clip that may not be used leads back to the one it stands in.
-Ork1Atom parentOf(Ork1Machine& machine, const TimelineThread& clip) {
+Ork1Atom parentOf(Ork1Machine& machine, const Timeline& clip) {
     const DisplayObject* parent = clip.displayObject ? parentSeenFrom(*clip.displayObject) : nullptr;
     return parent ? machine.objectAtom(parent->timeline->scriptObject) : Ork1Atom::undefined();
 }
@@ -160,7 +160,7 @@ void SetMember(ActionFrame& frame) {
     }
     if (machine.setMemberOfWrapper && object->isWrapper() && machine.setMemberOfWrapper(*object, name, value))
         return;
-    if (TimelineThread* clip = object->getDisplayObject()) {
+    if (Timeline* clip = object->getDisplayObject()) {
         if (const int32_t property = machine.clipPropertyIndexByName(name); property >= 0) {
             return machine.setClipMemberByName(clip, property, value);
         }
@@ -211,7 +211,7 @@ void Delete2(ActionFrame& frame) {
 
 namespace {
 
-void pushChildNames(ActionFrame& frame, const TimelineThread& clip) {
+void pushChildNames(ActionFrame& frame, const Timeline& clip) {
     if (!clip.displayObject) return;
     for (DisplayObject* child = clip.displayObject->firstChild; child; child = child->nextSibling) {
         if (child->name.get().tag() == Ork1Atom::kName && !hasPassedOnName(*child))
@@ -227,7 +227,7 @@ void enumerate(ActionFrame& frame, Ork1Atom value) {
     Ork1Machine& machine = frame.machine;
     if (!value.isObject() && !value.isClip()) return;
     if (value.isClip()) {
-        TimelineThread* clip = machine.clipOf(value);
+        Timeline* clip = machine.clipOf(value);
         if (!clip || !clip->scriptObject || !machine.canAccessObject(clip->scriptObject, Access::kUse))
             return;
         pushChildNames(frame, *clip);

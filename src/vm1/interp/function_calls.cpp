@@ -14,7 +14,7 @@
 #include "player/core/player.h"
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "vm1/author_text.h"
 #include "vm1/builtins/library.h"
@@ -49,13 +49,13 @@ namespace {
 }
 
 // The timeline of the first clip in a scope that the function's movie may use; "_global" is none.
-TimelineThread* firstClip(Ork1Machine& machine, const Ork1ScopeNode* scope) {
+Timeline* firstClip(Ork1Machine& machine, const Ork1ScopeNode* scope) {
     for (; scope; scope = scope->next()) {
         if (scope->plainObject()) continue;
         Ork1Object* object = scope->heldObject();
         if (!object || !object->getDisplayObject() || !machine.needsNoAccessCheck(object))
             object = scope->resolve();
-        TimelineThread* clip = object ? object->getDisplayObject() : nullptr;
+        Timeline* clip = object ? object->getDisplayObject() : nullptr;
         if (clip && takesPlaceInScope(clip) && (!machine.domainsDiffer || machine.mayWorkFor(*clip)))
             return clip;
     }
@@ -343,14 +343,14 @@ bool Ork1Machine::openActivation(Ork1ActionContext& context) {
 }
 
 // Up to version 5 a method of a clip runs in that clip; later a function runs where it was defined.
-TimelineThread* Ork1Machine::clipOfCall(const Call& call, const Callee& callee, int32_t version) {
+Timeline* Ork1Machine::clipOfCall(const Call& call, const Callee& callee, int32_t version) {
     const Ork1ScopeNode* scope = static_cast<Ork1Function*>(callee.function.object())->scopeChain;
-    const auto ifOpen = [this](TimelineThread* each) {
+    const auto ifOpen = [this](Timeline* each) {
         return each && domainsDiffer && !mayWorkFor(*each) ? nullptr : each;
     };
-    TimelineThread* clip = version > 5                 ? firstClip(*this, scope)
-                           : callee.thisValue.isClip() ? ifOpen(clipOf(callee.thisValue))
-                                                       : nullptr;
+    Timeline* clip = version > 5                 ? firstClip(*this, scope)
+                     : callee.thisValue.isClip() ? ifOpen(clipOf(callee.thisValue))
+                                                 : nullptr;
     if (!clip) clip = ifOpen(call.clip);
     return clip || version > 5 ? clip : firstClip(*this, scope);
 }
@@ -375,7 +375,7 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     auto& function = *static_cast<Ork1Function*>(callee.function.object());
     const int32_t version = this->version();
     const uint16_t flags = function.preloadFlags;
-    TimelineThread* const clip = clipOfCall(call, callee, version);
+    Timeline* const clip = clipOfCall(call, callee, version);
     Ork1ScopeNode* scope = function.scopeChain;
     if (version <= 5) {
         const bool staysInMovie = !clip && Ork1ScopeNode::movieAround(scope);
@@ -442,8 +442,7 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
 }
 
 [[gnu::noinline]] void Ork1Machine::preloadRegisters(Ork1ActionContext& context, const Ork1Function& function,
-                                                     Ork1Atom thisValue, Ork1Atom super,
-                                                     TimelineThread* clip) {
+                                                     Ork1Atom thisValue, Ork1Atom super, Timeline* clip) {
     uint32_t next = 1;
     auto preload = [&](Ork1Function::PreloadFlag flag, auto&& makeValue) {
         if (!(function.preloadFlags & flag) || next >= context.registerCount) return;
@@ -535,7 +534,7 @@ void Ork1Machine::constructOn(Ork1Object* object, Ork1Object* constructor) {
 // For natives that call on behalf of a script: the function sees the clip that it would see in a call by the
 // script itself.
 Ork1Atom Ork1Machine::callWithStack(Ork1Object* function, Ork1Object* thisObject, uint32_t count) {
-    TimelineThread* clip = thisObject ? thisObject->getDisplayObject() : nullptr;
+    Timeline* clip = thisObject ? thisObject->getDisplayObject() : nullptr;
     if (const Ork1ActionContext* context = clip ? nullptr : player.displayList.actions.currentContext.get())
         clip = context->targetOverridden ? context->targetOverride.get() : context->ownClip();
     return callAndPop({.thisObject = thisObject, .clip = clip, .argumentCount = count, .function = function});

@@ -105,7 +105,7 @@ void askWhoMayUse(const Ork1Object& object) {
         if (player.rights.asker) return askAlso(player, other);
         player.rights = {other};
     };
-    for (const MovieThread* movie : player.loadedMovies) {
+    for (const Movie* movie : player.loadedMovies) {
         SecurityContext* const its = movie->securityContext;
         if (its->isTrusted() || its->dataOnly || own->asks(*its->exactRecord)) continue;
         if (its->canAccess(object.securityContext)) add(its);

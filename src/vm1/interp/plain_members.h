@@ -76,16 +76,16 @@ inline constexpr uint32_t kUsualChain = 16;  // prototypes
 }
 
 // What SetTarget has chosen takes the place of the clip that the code belongs to.
-inline bool takesPlaceInScope(const TimelineThread* base) {
-    return base != base->movie || base->movie->levelNumber != MovieThread::kGlobalLevel;
+inline bool takesPlaceInScope(const Timeline* base) {
+    return base != base->movie || base->movie->levelNumber != Movie::kGlobalLevel;
 }
 
 // A variable that an object of the scope has itself, where those before it have neither a prototype nor
 // anything else that could answer. The way ends with the clip's scope.
 [[gnu::always_inline]] inline PlainMember findPlainVariable(const Ork1Machine& machine,
-                                                            const Ork1ActionContext& context,
-                                                            TimelineThread* base, Ork1String* name,
-                                                            uint16_t obstacles, uint32_t& hint) {
+                                                            const Ork1ActionContext& context, Timeline* base,
+                                                            Ork1String* name, uint16_t obstacles,
+                                                            uint32_t& hint) {
     constexpr uint32_t kClipScope = 2;  // counted from the outermost
     Ork1Object* const clip = base ? base->scriptObject.get() : nullptr;
     const Ork1ScopeNode* node = context.scopeChain;

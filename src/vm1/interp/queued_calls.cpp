@@ -4,7 +4,7 @@
 #include "player/core/debugging.h"
 #include "player/core/deferred_job.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/ork1_machine.h"
 
 namespace {

@@ -3,10 +3,10 @@
 #include "foundation/strings/byte_text.h"
 #include "memory/member.h"
 
-class MovieThread;
+class Movie;
 class Ork1Object;
 class Player;
-class TimelineThread;
+class Timeline;
 
 // How values and scopes name a clip: weakly, with the target path it had. So a reference dies with the clip,
 // and finds the clip that has come to the same place. The movie around it can still be told then.
@@ -20,11 +20,10 @@ class ClipHandle final : public GCFinalizable {
     Ork1Object* resolve(bool skipCheck = false);
     Ork1Object* heldObject() const { return held_; }  // as it is, without search or check; may be null
     void forget();                                    // the object is being destroyed
-    MovieThread* movieAround() const;                 // that is still there; null: it was a main movie
+    Movie* movieAround() const;                       // that is still there; null: it was a main movie
 
   private:
-    static ClipHandle* handleOfMovieAround(
-        const TimelineThread& clip);  // null: it is a main movie, or nowhere
+    static ClipHandle* handleOfMovieAround(const Timeline& clip);  // null: it is a main movie, or nowhere
 
     Member<GCWeakRef> target_;
     Ork1Object* held_ = nullptr;  // not counted, its destructor calls forget(); null in a weak handle

@@ -9,7 +9,7 @@
 #include "vm1/ork1_machine.h"
 
 bool Ork1Machine::isSameClip(Ork1Atom a, Ork1Atom b) {
-    TimelineThread *first = clipOf(a), *second = clipOf(b);
+    Timeline *first = clipOf(a), *second = clipOf(b);
     if (first == second) return true;
     // Paths in two old guests begin at clips that have nothing to do with each other.
     if (first && second && oldGuestAround(first->displayObject) != oldGuestAround(second->displayObject))

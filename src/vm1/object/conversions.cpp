@@ -12,7 +12,7 @@
 #include "foundation/strings/number_text.h"
 #include "foundation/strings/utf.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/library.h"
 #include "vm1/interp/plain_members.h"
@@ -98,7 +98,7 @@ OwnedText Ork1Machine::toCString(Ork1Atom value) {
             return bytesFor(version() < kFirstWithUnicode, *value.text());
         case Ork1Atom::kClip: {
             CharBuffer path;
-            if (TimelineThread* clip = clipOf(value)) getTargetPath(clip, '.', &path);
+            if (Timeline* clip = clipOf(value)) getTargetPath(clip, '.', &path);
             return copyString(path.text());
         }
         default:
@@ -287,6 +287,6 @@ Ork1Object* Ork1Machine::toObjectSlowly(Ork1Atom* value) {
         *value = wrapper;
     }
     if (value->isObject()) return value->object();
-    const TimelineThread* clip = clipOf(*value);
+    const Timeline* clip = clipOf(*value);
     return clip ? clip->scriptObject.get() : nullptr;
 }

@@ -3,7 +3,7 @@
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "vm1/object/lent_classes.h"
 #include "vm1/object/ork1_hashtable.h"
@@ -112,7 +112,7 @@ Ork1Object* Ork1Object::getProto() {
 // --- Event handlers
 
 uint32_t Ork1Object::collectEventFlags() {
-    TimelineThread* clip = getDisplayObject();
+    Timeline* clip = getDisplayObject();
     if (!clip || !securityContext || getMovieVersion(clip->movie) <= 5) return 0;
 
     uint32_t bits = eventFlags, steps = 0;

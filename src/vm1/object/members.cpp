@@ -6,7 +6,7 @@
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/context.h"
 #include "vm1/clip_properties.h"
 #include "vm1/guest_movies.h"
@@ -38,7 +38,7 @@ Ork1Object* startOf(Ork1Object** object) {
 
 // What a clip shows as members besides those it has: its surroundings, the clips in it, its properties.
 // `isPlayers`: without the clips, which its scripts can name as they like.
-bool Ork1Machine::getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* value, bool isPlayers) {
+bool Ork1Machine::getClipMember(Timeline* clip, Ork1Atom name, Ork1Atom* value, bool isPlayers) {
     DisplayObject* object = clip->displayObject;
     if (!object) return false;
     auto scriptObject = [this, value](DisplayObject* found) {
@@ -97,7 +97,7 @@ bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Ato
     uint32_t steps = 0;
     const bool asksForProto = isSameName(name.text(), names.proto);
     for (Ork1Object* at = start; at;) {
-        TimelineThread* clip = at->getDisplayObject();
+        Timeline* clip = at->getDisplayObject();
         if (canAccessObject(at, Access::kName)) {
             // A guest must not tell others that it is somewhere else.
             const bool isForeign = clip && domainsDiffer && isOfOtherSite(*at);

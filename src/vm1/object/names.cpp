@@ -5,7 +5,7 @@
 #include "foundation/strings/letter_case.h"
 #include "foundation/strings/utf.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/clip_properties.h"
 #include "vm1/object/intern_table.h"
 #include "vm1/ork1_machine.h"

@@ -5,13 +5,13 @@
 #include <vector>
 
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/builtins/library.h"
 #include "vm1/interp/action_codes.h"
 #include "vm1/interp/action_records.h"
 #include "vm1/ork1_machine.h"
 
-std::span<const uint8_t> reachOfCode(const MovieThread& movie) {
+std::span<const uint8_t> reachOfCode(const Movie& movie) {
     return std::span(movie.bytes->data(), movie.bytes->size()).subspan(1);
 }
 

@@ -8,11 +8,11 @@
 #include "vm1/object/ork1_object.h"
 #include "vm1/object/ork1_scope.h"
 
-class MovieThread;
+class Movie;
 
 // What the code of a movie can reach: all that has arrived. Not the first byte, which is no code: every
 // address in there counts as one of the movie.
-std::span<const uint8_t> reachOfCode(const MovieThread& movie);
+std::span<const uint8_t> reachOfCode(const Movie& movie);
 
 // A function of a script: where its definition lies, and the surroundings it was defined in.
 //
@@ -30,7 +30,7 @@ class Ork1Function final : public Ork1Object {
         uint32_t bodySize;
         uint32_t position;  // of the body in the movie
         bool hasRegisters;
-        MovieThread* movie;  // whose bytes these are, or null
+        Movie* movie;  // whose bytes these are, or null
         Ork1ConstantPool* constantPool;
         Ork1ScopeNode* scopeChain;
         Ork1CodeCache* decoded;  // of the code around it

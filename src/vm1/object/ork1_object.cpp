@@ -9,7 +9,7 @@
 #include "player/core/player.h"
 #include "player/core/rights.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/guest_movies.h"
 #include "vm1/object/ork1_hashtable.h"
@@ -67,8 +67,7 @@ void Ork1Object::clearProperties() {
     eventFlags = 0;
 }
 
-Ork1ClipObject::Ork1ClipObject(Player& player, TimelineThread* timeline)
-    : Ork1Object(player), timeline(timeline) {
+Ork1ClipObject::Ork1ClipObject(Player& player, Timeline* timeline) : Ork1Object(player), timeline(timeline) {
     flags |= kOfClip;
 }
 
@@ -142,11 +141,11 @@ ClipHandle* Ork1Object::weakClipHandle() {
     return ext->weakHandle;
 }
 
-ClipHandle* ClipHandle::handleOfMovieAround(const TimelineThread& clip) {
+ClipHandle* ClipHandle::handleOfMovieAround(const Timeline& clip) {
     const DisplayObject* object = clip.displayObject;
     if (!object || isOldGuest(*object)) return nullptr;
     while ((object = object->parent)) {
-        const TimelineThread* const around = object->timeline;
+        const Timeline* const around = object->timeline;
         Ork1Object* const script = around ? around->scriptObject.get() : nullptr;
         if (!script) continue;
         if (around == around->movie) return script->weakClipHandle();
@@ -159,7 +158,7 @@ ClipHandle* ClipHandle::handleOfMovieAround(const TimelineThread& clip) {
 
 ClipHandle::ClipHandle(Ork1Object* object, bool holds) : target_(GC::getWeakRef(object)) {
     if (holds) GC::writeBarrier(GC::of(this), this, &held_, object);
-    if (TimelineThread* clip = object->getDisplayObject()) {
+    if (Timeline* clip = object->getDisplayObject()) {
         CharBuffer path;
         object->player().ork1->getTargetPath(clip, '.', &path);
         path_ = copyString(path.text());
@@ -167,10 +166,10 @@ ClipHandle::ClipHandle(Ork1Object* object, bool holds) : target_(GC::getWeakRef(
     }
 }
 
-MovieThread* ClipHandle::movieAround() const {
+Movie* ClipHandle::movieAround() const {
     for (const ClipHandle* movie = around_; movie; movie = movie->around_) {
         auto* const object = movie->target_ ? static_cast<Ork1Object*>(movie->target_->get()) : nullptr;
-        const TimelineThread* const clip = object ? object->getDisplayObject() : nullptr;
+        const Timeline* const clip = object ? object->getDisplayObject() : nullptr;
         if (clip && clip->displayObject) return clip->movie;
     }
     return nullptr;
@@ -187,7 +186,7 @@ Ork1Object* ClipHandle::resolve(bool skipCheck) {
     auto* target = target_ ? static_cast<Ork1Object*>(target_->get()) : nullptr;
     // Another clip at the same place takes over, even while scripts still hold the old one's object.
     if (path_ && !(target && target->getDisplayObject())) {
-        MovieThread* root = player.rootMovie ? &mainMovieOfCode(player) : nullptr;
+        Movie* root = player.rootMovie ? &mainMovieOfCode(player) : nullptr;
         Ork1Object* successor =
             root && root->displayObject && root->scriptObject
                 ? player.ork1->resolveTargetPath(root->scriptObject, path_.get(), Ork1Machine::kNoMembers)

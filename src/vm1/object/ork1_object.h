@@ -15,7 +15,7 @@ struct Ork1NativeCall;
 class Ork1ScopeNode;
 class Player;
 class Ork1PropertyHooks;
-class TimelineThread;
+class Timeline;
 
 // What code wants of an object that may belong to another movie.
 enum class Access {
@@ -134,7 +134,7 @@ class Ork1Object : public GCRefCounted {
     explicit Ork1Object(Player& player, uint32_t capacity = 4);
     ~Ork1Object() override;
     virtual bool isFunction() const { return ext->nativeKind != 0 || ext->native; }
-    TimelineThread* getDisplayObject() const;  // a clip's timeline, or null
+    Timeline* getDisplayObject() const;  // a clip's timeline, or null
 
     // --- ork1_object.cpp: records and the extension block
     Player& player() const { return *GC::of(this)->player; }
@@ -339,13 +339,13 @@ bool isHiddenFrom(uint16_t attributes, int32_t movieVersion);
 // The object that scripts see of a clip.
 class Ork1ClipObject final : public Ork1Object {
   public:
-    Ork1ClipObject(Player& player, TimelineThread* timeline);
+    Ork1ClipObject(Player& player, Timeline* timeline);
     ~Ork1ClipObject() override;
 
-    Member<TimelineThread> timeline;
+    Member<Timeline> timeline;
     Member<Ork1ScopeNode> scope;  // see Ork1Machine::scopeOfClip()
 };
 
-inline TimelineThread* Ork1Object::getDisplayObject() const {
+inline Timeline* Ork1Object::getDisplayObject() const {
     return flags & kOfClip ? static_cast<const Ork1ClipObject*>(this)->timeline.get() : nullptr;
 }

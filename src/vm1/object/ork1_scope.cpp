@@ -1,6 +1,6 @@
 #include "vm1/object/ork1_scope.h"
 
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 Ork1ScopeNode* Ork1ScopeNode::create(Ork1Object* object, Ork1ScopeNode* next, const uint8_t* rangeStart,
                                      const uint8_t* rangeEnd) {
@@ -16,9 +16,9 @@ Ork1ScopeNode* Ork1ScopeNode::create(Ork1Object* object, Ork1ScopeNode* next, co
     return node;
 }
 
-MovieThread* Ork1ScopeNode::movieAround(const Ork1ScopeNode* chain) {
+Movie* Ork1ScopeNode::movieAround(const Ork1ScopeNode* chain) {
     for (; chain; chain = chain->next_) {
-        if (MovieThread* const movie = chain->clip_ ? chain->clip_->movieAround() : nullptr) return movie;
+        if (Movie* const movie = chain->clip_ ? chain->clip_->movieAround() : nullptr) return movie;
     }
     return nullptr;
 }

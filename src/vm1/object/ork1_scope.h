@@ -23,7 +23,7 @@ class Ork1ScopeNode final : public GCRefCounted {
     Ork1Object* plainObject() const { return object_; }                                     // null for a clip
     Ork1Object* heldObject() const { return clip_ ? clip_->heldObject() : object_.get(); }  // as it is
     // Around the first clip of the chain, which has gone: the movie that the code still belongs to, or null.
-    static MovieThread* movieAround(const Ork1ScopeNode* chain);
+    static Movie* movieAround(const Ork1ScopeNode* chain);
     Ork1ScopeNode* next() const { return next_; }
     uint32_t length() const { return length_; }  // of the chain from here on
     const uint8_t* rangeStart() const { return rangeStart_; }

@@ -1,7 +1,7 @@
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/ork1_machine.h"
 
 Ork1Atom Ork1Machine::number(double value) {
@@ -22,18 +22,18 @@ Ork1Atom Ork1Machine::text(const char* text, int32_t movieVersion) {
 
 Ork1Atom Ork1Machine::objectAtom(Ork1Object* object) {
     if (!object || !canAccessObject(object, Access::kName)) return Ork1Atom::undefined();
-    if (TimelineThread* clip = object->getDisplayObject()) return clipAtom(clip);
+    if (Timeline* clip = object->getDisplayObject()) return clipAtom(clip);
     object->flags |= Ork1Object::kHandedOut;
     return Ork1Atom::rawObject(object);
 }
 
-Ork1Atom Ork1Machine::clipAtom(TimelineThread* clip) {
+Ork1Atom Ork1Machine::clipAtom(Timeline* clip) {
     if (!clip->scriptObject) clip->ensureScriptObject(clip->movie, true);
     ClipHandle* handle = clip->scriptObject ? clip->scriptObject->clipHandle() : nullptr;
     return handle ? Ork1Atom::clip(handle) : Ork1Atom::undefined();
 }
 
-TimelineThread* Ork1Machine::clipOf(Ork1Atom value) {
+Timeline* Ork1Machine::clipOf(Ork1Atom value) {
     Ork1Object* object = value.isClip()     ? value.clipHandle()->resolve()
                          : value.isObject() ? value.object()
                                             : nullptr;
@@ -50,7 +50,7 @@ Ork1Atom Ork1Machine::withName(Ork1Atom value, Ork1Atom name) {
 }
 
 // Buttons, text fields and videos are clips inside the player only.
-static bool isPlainObjectToScripts(TimelineThread* clip) {
+static bool isPlainObjectToScripts(Timeline* clip) {
     const Character* character = clip && clip->displayObject ? clip->displayObject->character : nullptr;
     if (!character) return false;
     return character->kind == kButtonKind || character->kind == kEditTextKind ||

@@ -12,7 +12,7 @@
 #include "platform/headless/closing.h"
 #include "platform/headless/state.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/api/integration/od3_movies.h"
 #include "tests/media/sound/stage.h"
 #include "tests/support/waiting.h"

@@ -532,7 +532,7 @@ TEST_F(StepsTest, ATextThatIsSetAgainLooksAsIfItsFontHadBeenThereFromTheStart) {
         player.reset(new PicturePlayer(&globals));
         player->resize(80, 60);
         const odc::Bytes bytes = odc::buildMovie(movie + font).bytes;
-        MovieThread& root = *player->openLevel(0);
+        Movie& root = *player->openLevel(0);
         const size_t first = bytes.size() - 20;  // within the font
         root.setTotalBytes(static_cast<int32_t>(bytes.size()));
         root.pushData(bytes.data(), static_cast<uint32_t>(first));

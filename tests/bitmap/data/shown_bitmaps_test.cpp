@@ -241,7 +241,7 @@ holder.attachBitmap(bitmap, 1);
 #frame
 holder._x = bitmap.draw(this) == -5 ? 20 : 40;
 )");
-    MovieThread* foreign = player->openLevel(1);
+    Movie* foreign = player->openLevel(1);
     foreign->url.set("http://elsewhere.example/other.zmv");
     const odc::Bytes bytes = odc::buildMovie("#movie 9\n").bytes;
     foreign->pushData(bytes.data(), uint32_t(bytes.size()));
@@ -322,7 +322,7 @@ TEST_F(ShownBitmaps, PhotosThatNothingShowsMakeRoomForOthersAndComeBackAsTheyWer
 TEST_F(ShownBitmaps, APictureFileIsAMovie) {
     std::ifstream in(PICTURES "/halves.jpg", std::ios::binary);
     const std::vector<uint8_t> file(std::istreambuf_iterator<char>(in), {});
-    MovieThread* movie = player->openLevel(0);
+    Movie* movie = player->openLevel(0);
     movie->setTotalBytes(int32_t(file.size()));
     movie->pushData(file.data(), uint32_t(file.size()));
     movie->loadComplete(true);

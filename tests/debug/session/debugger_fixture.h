@@ -13,7 +13,7 @@
 #include "platform/headless/headless.h"
 #include "platform/shell/file_system.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/debug/session/test_debugger.h"
 #include "tests/support/waiting.h"
 
@@ -40,7 +40,7 @@ class DebuggedPlayer : public Player {
             isOrk2 ? odc::buildMovie(form + head + script, ".", odc::Language::kOd3, "script.od3")
                    : odc::buildDebugMovie(form + head + script, &information, ".", odc::Language::kOd2,
                                           "script.od2");
-        MovieThread* root = openLevel(0);
+        Movie* root = openLevel(0);
         root->setTotalBytes(int32_t(movie.bytes.size()));
         root->pushData(movie.bytes.data(), uint32_t(movie.bytes.size()));
         root->loadComplete(true);

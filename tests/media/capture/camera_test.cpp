@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "media/sound/mixer/media_state.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/storage/storage_state.h"
 #include "tests/media/capture/pictures.h"
 #include "tests/media/sound/stage.h"

@@ -3,7 +3,7 @@
 #include "media/sound/mixer/media_state.h"
 #include "media/sound/mixer/timeline_sound.h"
 #include "platform/host/file.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/storage/object_file.h"
 #include "security/storage/storage_state.h"
 #include "tests/media/sound/stage.h"

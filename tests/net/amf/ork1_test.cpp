@@ -2,7 +2,7 @@
 
 #include "net/amf/ork1_reader.h"
 #include "net/amf/ork1_writer.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "tests/media/pipeline/media_files.h"
 #include "tests/media/sound/stage.h"

@@ -6,7 +6,7 @@
 #include "media/pipeline/avc_video_decoder.h"
 #include "media/pipeline/container/container.h"
 #include "net/streaming/video_playback.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/media/pipeline/media_files.h"
 #include "tests/net/streaming/cinema.h"
 

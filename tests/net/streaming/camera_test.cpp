@@ -1,6 +1,6 @@
 #include <random>
 
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/storage/storage_state.h"
 #include "tests/media/capture/pictures.h"
 #include "tests/net/streaming/server_movie.h"

@@ -1,6 +1,6 @@
 #include "media/pipeline/h263_video_encoder.h"
 #include "media/video/vp6/vp6.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/media/video/stream_file.h"
 #include "tests/net/streaming/cinema.h"
 

@@ -13,7 +13,7 @@
 #include "platform/headless/state.h"
 #include "platform/shell/menus/menus.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/platform/shell/program_test.h"
 #include "tests/support/waiting.h"
 

@@ -8,7 +8,7 @@
 #include <functional>
 
 #include "player/core/lifetime.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/media/sound/sounds.h"
 #include "tests/net/test_server.h"
 #include "tests/platform/shell/program_test.h"

@@ -18,7 +18,7 @@
 #include "player/core/devices.h"
 #include "player/core/rendering.h"
 #include "player/core/stage_view.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/storage/storage_state.h"
 #include "tests/net/test_server.h"
 #include "tests/platform/shell/program_test.h"

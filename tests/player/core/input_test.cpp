@@ -240,7 +240,7 @@ TEST_F(InputTest, ADraggedClipFollowsTheMouse) {
         player->mouseMove(x, y);
         return at();
     };
-    TimelineThread* clip = gcNew<TimelineThread>(player->gc, 0, player.get());
+    Timeline* clip = gcNew<Timeline>(player->gc, 0, player.get());
     clip->displayObject = box;
     box->timeline = clip;
     player->mouseMove(105, 15);

@@ -15,7 +15,7 @@ namespace {
 
 std::string levels(const Player& player) {
     std::string text;
-    for (MovieThread* m = player.rootMovie; m; m = m->nextLevel) {
+    for (Movie* m = player.rootMovie; m; m = m->nextLevel) {
         text += std::to_string(m->levelNumber) + (m->displayObject ? " " : "! ");
     }
     return text;

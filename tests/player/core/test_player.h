@@ -11,7 +11,7 @@
 #include "odc/odc.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/support/traces.h"
 #include "vm1/object/ork1_object.h"
 
@@ -22,7 +22,7 @@ class TestPlayer : public Player {
 
     void show(const std::string& source) {
         odc::Bytes bytes = odc::buildMovie(source).bytes;
-        MovieThread* movie = openLevel(0);
+        Movie* movie = openLevel(0);
         ASSERT_TRUE(movie);
         movie->setTotalBytes(static_cast<int32_t>(bytes.size()));
         movie->pushData(bytes.data(), static_cast<uint32_t>(bytes.size()));

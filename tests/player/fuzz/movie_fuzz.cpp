@@ -14,13 +14,13 @@
 #include "player/core/playback.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/shape_reader.h"
 #include "tests/support/movie_mutation.h"
 
 namespace {
 
-void lookThrough(MovieThread& movie) {
+void lookThrough(Movie& movie) {
     for (int id = 0; id < 256; ++id) {
         Character* c = movie.dictionary.find(static_cast<uint16_t>(id));
         if (!c) continue;
@@ -43,7 +43,7 @@ void playMovie(const uint8_t* data, size_t size) {
     static const bool isReady = (globals.init(files), true);
     if (!isReady) return;
     Player player(&globals);
-    MovieThread& movie = *player.rootMovie;
+    Movie& movie = *player.rootMovie;
     const size_t piece = size ? 1 + data[size - 1] * 7 : 1;
     movie.setTotalBytes(static_cast<int32_t>(size));
     for (size_t at = 0; at < size; at += piece) {
@@ -58,8 +58,8 @@ void playMovie(const uint8_t* data, size_t size) {
     movie.loadComplete(true);
     for (int i = 0; i < 5; ++i) {
         player.playback.badContent = false;
-        SafeList<TimelineThread>::Iterator all(player.displayList.timelines);
-        while (TimelineThread* timeline = all.next()) timeline->step();
+        SafeList<Timeline>::Iterator all(player.displayList.timelines);
+        while (Timeline* timeline = all.next()) timeline->step();
     }
     player.playback.badContent = false;
     movie.seekFrame(0);

@@ -1,6 +1,6 @@
 #include <span>
 
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/player/hostile/hostile_calls.h"
 #include "vm1/builtins/library.h"
 #include "vm1/builtins/native_call.h"

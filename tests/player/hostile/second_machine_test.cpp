@@ -2,7 +2,7 @@
 
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/player/hostile/hostile_calls.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/core/domain.h"

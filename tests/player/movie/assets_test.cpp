@@ -18,9 +18,9 @@ class Imports : public testing::Test {
                    "#tag 26 06 01 00 09 00 00\n#frame\n")
             .bytes;
     }
-    static MovieThread* library(Player& player) {
+    static Movie* library(Player& player) {
         const odc::Bytes bytes = odc::buildMovie("#movie 8 10x10\n#clip clip\n#frame\n#end\n").bytes;
-        MovieThread* movie = MovieThread::create(&player);
+        Movie* movie = Movie::create(&player);
         movie->pushData(bytes.data(), static_cast<uint32_t>(bytes.size()));
         movie->endData();
         return movie;
@@ -29,13 +29,13 @@ class Imports : public testing::Test {
 
 TEST_F(Imports, FramesWaitForThem) {
     TestMovie t(importer());
-    MovieThread& m = t.movie();
+    Movie& m = t.movie();
     EXPECT_TRUE(m.isImporting());
     EXPECT_EQ(m.framesLoaded(), 1);
     m.step();
     EXPECT_EQ(m.currentFrame, 0);
 
-    MovieThread* source = library(*t.player);
+    Movie* source = library(*t.player);
     m.finishImport(source);
     EXPECT_EQ(m.framesLoaded(), 3);
     m.step();
@@ -49,16 +49,16 @@ TEST_F(Imports, FramesWaitForThem) {
 
 // What scripts ask of the playhead while it cannot go there comes out as when they ask later.
 TEST_F(Imports, JumpsWaitForThem) {
-    using Calls = void (*)(MovieThread&);
+    using Calls = void (*)(Movie&);
     constexpr Calls kCalls[] = {
-        [](MovieThread& m) { m.gotoFrame(2); },
-        [](MovieThread& m) { m.gotoFrame(2), m.play(); },
-        [](MovieThread& m) { m.gotoFrame(9); },
-        [](MovieThread& m) { m.gotoFrame(2), m.gotoFrame(0); },
-        [](MovieThread& m) { m.gotoFrame(2), m.gotoFrame(1), m.play(), m.stop(); },
+        [](Movie& m) { m.gotoFrame(2); },
+        [](Movie& m) { m.gotoFrame(2), m.play(); },
+        [](Movie& m) { m.gotoFrame(9); },
+        [](Movie& m) { m.gotoFrame(2), m.gotoFrame(0); },
+        [](Movie& m) { m.gotoFrame(2), m.gotoFrame(1), m.play(), m.stop(); },
     };
-    const auto stateOf = [](const MovieThread& m) {
-        return std::to_string(m.currentFrame) + (m.state & TimelineThread::kPlaying ? " plays" : " rests");
+    const auto stateOf = [](const Movie& m) {
+        return std::to_string(m.currentFrame) + (m.state & Timeline::kPlaying ? " plays" : " rests");
     };
     for (const Calls& calls : kCalls) {
         TestMovie early(importer()), late(importer());
@@ -92,7 +92,7 @@ TEST_F(Imports, FailureDoesNotHoldUpTheMovie) {
 
 TEST_F(Imports, MoviesThatImportFromEachOther) {
     TestMovie t(importer());
-    MovieThread* other = MovieThread::create(t.player.get());
+    Movie* other = Movie::create(t.player.get());
     other->importer = &t.movie();
     const odc::Bytes bytes = importer();
     other->pushData(bytes.data(), static_cast<uint32_t>(bytes.size()));

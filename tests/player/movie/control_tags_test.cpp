@@ -59,7 +59,7 @@ TEST(ControlTags, WholeMovie) {
 #end
 #tag 56 02 00 01 00 4F 6E 65 00 01 00 54 77 6F 00
 )");
-    MovieThread& m = t.movie();
+    Movie& m = t.movie();
     EXPECT_EQ(t.player->displayList.backgroundColor, 0xFF112233);
     EXPECT_EQ(t.player->scriptRun.maxScriptDepth, 256);
     EXPECT_EQ(t.player->scriptRun.scriptTimeout, 60000);

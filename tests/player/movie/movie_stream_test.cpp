@@ -37,7 +37,7 @@ TEST(MovieStream, PiecesOfAnySize) {
         for (size_t size : {size_t{1}, size_t{3}, size_t{7}, size_t{64}, file.size()}) {
             TestMovie t;
             t.feed(file, size);
-            MovieThread& m = t.movie();
+            Movie& m = t.movie();
             EXPECT_EQ(m.framesLoaded(), 3);
             EXPECT_EQ(m.frameCount, 3);
             EXPECT_EQ(m.frameRect, (Rect{0, 2000, 0, 1000}));
@@ -55,8 +55,8 @@ TEST(MovieStream, PiecesOfAnySize) {
 TEST(MovieStream, PlaysWhileItArrives) {
     const odc::Bytes file = odc::buildMovie(kThreeFrames).bytes;
     TestMovie t;
-    MovieThread& m = t.movie();
-    m.state &= ~TimelineThread::kLoop;
+    Movie& m = t.movie();
+    m.state &= ~Timeline::kLoop;
     int shownAt = -1;
     for (size_t i = 0; i < file.size(); ++i) {
         m.pushData(&file[i], 1);
@@ -87,15 +87,15 @@ TEST(MovieStream, RecognisesContent) {
     const struct {
         const char* what;
         std::string bytes;
-        MovieThread::ContentKind kind;
+        Movie::ContentKind kind;
     } kCases[] = {
-        {"letter case does not matter", "vmZ\6....", MovieThread::kMovie},
-        {"JPEG", "\xFF\xD8\xFF\xE0 JFIF", MovieThread::kJpeg},
-        {"PNG", "\x89PNG\r\n\x1A\n....", MovieThread::kPng},
-        {"GIF", "GIF89a....", MovieThread::kGif},
-        {"a short file is looked at when it ends", "\xFF\xD8", MovieThread::kJpeg},
-        {"something else", "<html></html>", MovieThread::kNothing},
-        {"nothing", "", MovieThread::kNothing},
+        {"letter case does not matter", "vmZ\6....", Movie::kMovie},
+        {"JPEG", "\xFF\xD8\xFF\xE0 JFIF", Movie::kJpeg},
+        {"PNG", "\x89PNG\r\n\x1A\n....", Movie::kPng},
+        {"GIF", "GIF89a....", Movie::kGif},
+        {"a short file is looked at when it ends", "\xFF\xD8", Movie::kJpeg},
+        {"something else", "<html></html>", Movie::kNothing},
+        {"nothing", "", Movie::kNothing},
     };
     for (const auto& c : kCases) {
         TestMovie t(odc::Bytes(c.bytes.begin(), c.bytes.end()));
@@ -113,7 +113,7 @@ TEST(MovieStream, Header) {
     std::fill(file.begin() + 4, file.begin() + 8, uint8_t{0});
     file.insert(file.end(), {1, 2, 3, 4, 5});  // behind the End tag
     TestMovie t(file);
-    MovieThread& m = t.movie();
+    Movie& m = t.movie();
     EXPECT_EQ(m.version, 1);
     EXPECT_EQ(m.frameRate, 12);
     EXPECT_EQ(m.frameCount, 1);
@@ -217,7 +217,7 @@ TEST(MovieStream, ImagesBecomeMovies) {
         0xCB, 0xED, 0x0F, 0xA3, 0x9C, 0xB4, 0xDA, 0x8B, 0xB3, 0xDE, 0xBC, 0xFB, 0x0F, 0x86, 0xE2, 0x48, 0x96,
         0xE6, 0x89, 0xA6, 0xEA, 0xCA, 0xB6, 0xEE, 0x0B, 0xC7, 0xF2, 0x4C, 0x73, 0x05, 0,    0x3B};
     TestMovie t(file, 4);
-    EXPECT_EQ(t.movie().contentKind, MovieThread::kGif);
+    EXPECT_EQ(t.movie().contentKind, Movie::kGif);
     EXPECT_EQ(t.movie().frameRect, (Rect{0, 800, 0, 600}));
     ASSERT_EQ(t.children(), "1:1");
     const Character* image = t.movie().displayObject->firstChild->character;

@@ -9,7 +9,7 @@
 #include "foundation/player_globals.h"
 #include "odc/odc.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/support/traces.h"
 #include "vm1/object/ork1_object.h"
 
@@ -33,7 +33,7 @@ class TestMovie {
         }
     }
 
-    MovieThread& movie() const { return *player->rootMovie; }
+    Movie& movie() const { return *player->rootMovie; }
     Character* character(uint16_t id) const { return movie().dictionary.find(id); }
 
     // What stands on the main timeline: "depth:character" of each child.

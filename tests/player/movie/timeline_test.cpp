@@ -42,14 +42,14 @@ trace(numChildren);
 stop();
 )");
     EXPECT_EQ(run(t), "4 ");
-    SafeList<TimelineThread>::Iterator all(t.player->displayList.timelines);
+    SafeList<Timeline>::Iterator all(t.player->displayList.timelines);
     EXPECT_EQ(all.next(), &t.movie());
     EXPECT_FALSE(all.next());
 }
 
 TEST(Timeline, StepsLoopsAndStops) {
     TestMovie t(kFrames);
-    MovieThread& m = t.movie();
+    Movie& m = t.movie();
     EXPECT_EQ(run(t), "a ");
     std::string log;
     for (int i = 0; i < 5; ++i) {
@@ -62,18 +62,18 @@ TEST(Timeline, StepsLoopsAndStops) {
     m.step();
     EXPECT_EQ(m.currentFrame, 1);
 
-    m.state &= ~TimelineThread::kLoop;
+    m.state &= ~Timeline::kLoop;
     m.play();
     for (int i = 0; i < 4; ++i) m.step();
     EXPECT_EQ(m.currentFrame, 3);
-    EXPECT_EQ(m.state & (TimelineThread::kPlaying | TimelineThread::kEndSeen), TimelineThread::kEndSeen);
+    EXPECT_EQ(m.state & (Timeline::kPlaying | Timeline::kEndSeen), Timeline::kEndSeen);
     m.play();  // from the last frame it starts again
     EXPECT_EQ(m.currentFrame, 0);
 }
 
 TEST(Timeline, SeeksRunOnlyTheFrameTheyReach) {
     TestMovie t(kFrames);
-    MovieThread& m = t.movie();
+    Movie& m = t.movie();
     const struct {
         int32_t to;
         bool isForPage;
@@ -94,12 +94,12 @@ TEST(Timeline, SeeksRunOnlyTheFrameTheyReach) {
         EXPECT_EQ(std::to_string(m.currentFrame) + "(" + t.children() + ")" + run(t), c.result) << c.to;
     }
     m.gotoFrame(0);
-    EXPECT_FALSE(m.state & TimelineThread::kPlaying);
+    EXPECT_FALSE(m.state & Timeline::kPlaying);
 }
 
 TEST(Timeline, Labels) {
     TestMovie t(kFrames);
-    MovieThread& m = t.movie();
+    Movie& m = t.movie();
     EXPECT_EQ(m.findFrameLabel("one", 0, true), 1);
     EXPECT_EQ(m.findFrameLabel("ONE", 0, true), -1);
     EXPECT_EQ(m.findFrameLabel("ONE", 2, false), 3);
@@ -196,7 +196,7 @@ TEST(Timeline, ClipEvents) {
 #end
 #tag 26 A6 01 00 01 00 00 63 00 )" +
                 records);
-    TimelineThread& clip = *t.movie().displayObject->firstChild->timeline;
+    Timeline& clip = *t.movie().displayObject->firstChild->timeline;
     EXPECT_EQ(clip.classEventFlags(), 0x20003u);
     const struct {
         const char* what;

@@ -7,7 +7,7 @@
 
 #include "display/display_object.h"
 #include "platform/host/file.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/domain_record.h"
 #include "security/security_manager.h"
 #include "security/storage/storage_state.h"

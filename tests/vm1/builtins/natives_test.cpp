@@ -3,7 +3,7 @@
 #include "foundation/player_globals.h"
 #include "odc/odc.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/ork1_machine.h"
 
 // The class library binds natives by number: each number must have its function.
@@ -11,7 +11,7 @@ TEST(Natives, AllThatTheLibraryBindsExist) {
     PlayerGlobals globals;
     Player player(&globals);
     const odc::Bytes bytes = odc::buildMovie("#movie 8\nvar o = {};\n").bytes;
-    MovieThread* movie = player.openLevel(0);
+    Movie* movie = player.openLevel(0);
     movie->setTotalBytes(int32_t(bytes.size()));
     movie->pushData(bytes.data(), uint32_t(bytes.size()));
     movie->loadComplete(true);

@@ -13,7 +13,7 @@
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/support/movie_mutation.h"
 #include "vm1/ork1_machine.h"
 
@@ -47,7 +47,7 @@ void playMovie(const uint8_t* data, uint32_t size) {
     static const bool isReady = (globals.init(files), true);
     if (!isReady) return;
     Player player(&globals);
-    MovieThread* movie = player.openLevel(0);
+    Movie* movie = player.openLevel(0);
     player.scriptRun.scriptTimeout =
         -1;  // the first look at the clock ends the scripts, which is after 8192 actions
     player.ork1->actionTicks = 0xE000;

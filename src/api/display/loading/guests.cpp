@@ -10,7 +10,7 @@
 #include "memory/marked_last.h"
 #include "player/core/collections.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 namespace ork2 {
 namespace {
@@ -26,7 +26,7 @@ struct Guest final : GCMarkedLast {
     }
 
     DisplayObject& root;
-    const MovieThread* const movie;
+    const Movie* const movie;
     bool isLost = false;
 };
 
@@ -59,8 +59,8 @@ void endGuest(DisplayObject& root) {
 
 bool isFirstMachinesMovie(const DisplayObject& object) {
     if (!object.hasOwnTimeline() || object.timeline != object.timeline->movie) return false;
-    const MovieThread& movie = *object.timeline->movie;
-    return movie.contentKind == MovieThread::kMovie && !movie.usesOrk2();
+    const Movie& movie = *object.timeline->movie;
+    return movie.contentKind == Movie::kMovie && !movie.usesOrk2();
 }
 
 void guestArrived(DisplayObject& root) {

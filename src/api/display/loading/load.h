@@ -10,19 +10,19 @@
 #include "api/display/objects.h"
 #include "api/events/listeners.h"
 #include "api/system/application_domain.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 namespace ork2 {
 
 struct Load final : GCFinalizable {
-    explicit Load(MovieThread& movie) : movie(&movie) {}
+    explicit Load(Movie& movie) : movie(&movie) {}
 
     bool hasBegun() const { return DisplayObjectObject::of(movie->displayObject); }
     bool isAboutToBegin() const {  // all has come
         return movie->hasEnded() && !movie->hasFailed() && movie->displayObject && !hasBegun();
     }
 
-    const Member<MovieThread> movie;
+    const Member<Movie> movie;
     Member<ApplicationDomainObject> domain;
     int32_t httpStatus = 0;  // 0: none
     bool transferFailed = false;

@@ -25,7 +25,7 @@
 #include "player/core/movie_targets.h"
 #include "player/core/player.h"
 #include "player/movie/damage.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/storage/storage_state.h"
 
 namespace ork2 {
@@ -37,7 +37,7 @@ constexpr uint16_t kLoadedRootId = uint16_t(-3);
 struct BusyLoaders : ApiService {
     explicit BusyLoaders(PlayerVmCore& core) : ApiService(core), all(core.gc) {}
 
-    void movieStopped(MovieThread& movie) override {
+    void movieStopped(Movie& movie) override {
         for (uint32_t i = all.size(); i-- > 0;) {
             if (i >= all.size() || !all[i]->isLoadingFor(movie) || all[i]->isHandedOverBy(movie)) continue;
             all[i]->endForGood();
@@ -93,7 +93,7 @@ class LoaderTarget final : public MovieTarget {
     }
 
   private:
-    MovieThread* openMovie() override { return isWanted() ? load_.movie.get() : nullptr; }
+    Movie* openMovie() override { return isWanted() ? load_.movie.get() : nullptr; }
     bool isWanted() const override { return loader_.newest() == &load_; }
 
     // "open" waits for the first sign of the file: one that is not there sends none.
@@ -111,7 +111,7 @@ class LoaderTarget final : public MovieTarget {
     bool announced_ = false;
 };
 
-void stopMovie(PlayerVmCore& core, MovieThread& movie) {
+void stopMovie(PlayerVmCore& core, Movie& movie) {
     core.player.stopMovieActivity(&movie);
     sound_calls::stopSoundsOfMovie(movie);
     if (PlayerCodeContext* context = PlayerCodeContext::ifMade(movie)) context->unbindCharacters();
@@ -120,19 +120,19 @@ void stopMovie(PlayerVmCore& core, MovieThread& movie) {
 // Stored objects stay open until a collection finds out that nobody needs them any more. The next movie must
 // not get those of the old one: what they hold is of its classes.
 void closeStoredObjectsSoon(PlayerVmCore& core, const DisplayObject& root) {
-    const bool hasCode = root.timeline && root.timeline->movie->contentKind == MovieThread::kMovie;
+    const bool hasCode = root.timeline && root.timeline->movie->contentKind == Movie::kMovie;
     if (hasCode && core.player.storage && !core.player.storage->objects.all().empty())
         spareNothingOf(*root.timeline->movie);
 }
 
 // Of a file that has come as it is.
-ErrorId errorOf(const MovieThread& movie) {
+ErrorId errorOf(const Movie& movie) {
     return breaksOff(movie)   ? ErrorId::kLoadNeverCompleted
            : lacksRoom(movie) ? ErrorId::kOutOfMemory
                               : ErrorId::kUnknownFileType;
 }
 
-bool isLoadedBy(const MovieThread* movie, const MovieThread* section) {
+bool isLoadedBy(const Movie* movie, const Movie* section) {
     while (movie && movie != section) movie = movie->parentMovie;
     return movie;
 }
@@ -140,16 +140,16 @@ bool isLoadedBy(const MovieThread* movie, const MovieThread* section) {
 // Objects that it has borrowed from the movie that unloads it stand still too, but that movie goes on, unless
 // it is in there itself: sections have buttons that close them.
 // The first machine's clips would go on by their handlers, so such movies in there end.
-void stopContent(PlayerVmCore& core, DisplayObject& root, const MovieThread& caller) {
+void stopContent(PlayerVmCore& core, DisplayObject& root, const Movie& caller) {
     CollectedList<Member<DisplayObject>> guests(core.gc);
-    const MovieThread* const lasting = isLoadedBy(&caller, movieOf(root)) ? nullptr : &caller;
+    const Movie* const lasting = isLoadedBy(&caller, movieOf(root)) ? nullptr : &caller;
     for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
         object->freeRenderCache();
         if (object->ext->bitmapCache) object->ext->bitmapCache->releaseSurfaces();
         if (!object->hasOwnTimeline()) continue;
-        TimelineThread& timeline = *object->timeline;
+        Timeline& timeline = *object->timeline;
         timeline.stop();
-        timeline.state &= ~TimelineThread::kAwaitsScript;
+        timeline.state &= ~Timeline::kAwaitsScript;
         sound_calls::timelineGone(timeline);
         if (&timeline == timeline.movie && &timeline != lasting) stopMovie(core, *timeline.movie);
         const bool isWithin = object != &root && isLoadedBy(timeline.movie, movieOf(root));
@@ -169,22 +169,22 @@ void removeGuest(DisplayObject& root) {
 
 }  // namespace
 
-const MovieThread* movieOf(const DisplayObject& object) {
+const Movie* movieOf(const DisplayObject& object) {
     if (object.timeline) return object.timeline->movie;
     return object.character ? object.character->movie : nullptr;
 }
 
-void endHiddenLoads(const MovieThread& section) {
+void endHiddenLoads(const Movie& section) {
     Player& player = *section.player;
     Unwound<std::vector<uint32_t>> hidden;
-    for (MovieThread* movie : player.loadedMovies) {
+    for (Movie* movie : player.loadedMovies) {
         const DisplayObject* const root = movie->displayObject;
         const bool isHidden = root && &topOf(*root) != player.displayList.stageRoot;
         if (isHidden && movie != &section && isLoadedBy(movie, &section)) hidden->push_back(toWord(movie));
     }
     const Unwound<GCRootRegion> roots(player.gc, hidden->data(), hidden->size() * sizeof(uint32_t));
     for (const uint32_t word : *hidden) {
-        DisplayObject* const root = fromWord<MovieThread>(word)->displayObject;
+        DisplayObject* const root = fromWord<Movie>(word)->displayObject;
         if (!root) continue;  // it was in another one
         stopContent(PlayerVmCore::of(player), *root, section);
         if (isFirstMachinesMovie(*root)) endGuest(*root);
@@ -206,7 +206,7 @@ LoaderObject::~LoaderObject() = default;
 Load& LoaderObject::beginLoad(const Url& url, ApplicationDomainObject& domain, double deblocking) {
     makeWay();
     PlayerToplevel& top = PlayerToplevel::of(this);
-    MovieThread* movie = MovieThread::create(&top.player());
+    Movie* movie = Movie::create(&top.player());
     Load* const load = movie ? gcNew<Load>(top.gc(), 0, *movie) : nullptr;
     if (!load) top.throwMemoryError();
     movie->url = movie->initialUrl = url;
@@ -243,7 +243,7 @@ uint32_t LoaderObject::indexOf(const Load& load) const {
     return i;
 }
 
-Load* LoaderObject::find(const MovieThread& movie) const {
+Load* LoaderObject::find(const Movie& movie) const {
     for (uint32_t i = 0; i < loads_.size(); ++i) {
         if (loads_[i]->movie == &movie) return loads_[i];
     }
@@ -260,7 +260,7 @@ void LoaderObject::end(Load& load) {
     if (!runs(load)) return;
     loads_.removeAt(indexOf(load));
     updateBusy();
-    MovieThread& movie = *load.movie;
+    Movie& movie = *load.movie;
     if (load.hasBegun() && movie.hasEnded()) return;
     movie.player->displayList.loadingMovies.remove(&movie);
     const bool isAboutToStart = movie.displayObject && movie.currentFrame >= 0 && !load.hasBegun();
@@ -268,7 +268,7 @@ void LoaderObject::end(Load& load) {
 }
 
 // Nothing shows it, so nothing else could ever stop it.
-void LoaderObject::stopUnshown(MovieThread& movie) {
+void LoaderObject::stopUnshown(Movie& movie) {
     DisplayObject& root = *movie.displayObject;
     root.flags &= ~DisplayObject::kAwaitsOrk2Object;
     stopContent(PlayerVmCore::of(core()), root, *movie.parentMovie);
@@ -282,7 +282,7 @@ void LoaderObject::endWhatHasNotBegun() {
 }
 
 // Sections also ask for what takes their own place, by the Loader of whoever shows them.
-bool LoaderObject::isLoadingFor(const MovieThread& section) const {
+bool LoaderObject::isLoadingFor(const Movie& section) const {
     const bool isItsOwn =
         creatorContext == section.securityContext ||
         (nativeObject && section.displayObject && nativeObject->isSelfOrDescendantOf(section.displayObject));
@@ -293,14 +293,14 @@ bool LoaderObject::isLoadingFor(const MovieThread& section) const {
 void LoaderObject::endForGood() {
     while (!loads_.empty()) {
         Load& load = *loads_[loads_.size() - 1];
-        const MovieThread& movie = *load.movie;
+        const Movie& movie = *load.movie;
         end(load);
         if (load.hasBegun()) stopContent(PlayerVmCore::of(core()), *movie.displayObject, *movie.parentMovie);
     }
 }
 
 // It is what asks for something, itself or by an event.
-static bool isAsking(const PlayerVmCore& core, const MovieThread& movie) {
+static bool isAsking(const PlayerVmCore& core, const Movie& movie) {
     const PlayerCodeContext* own = PlayerCodeContext::ifMade(movie);
     for (const CallStackNode* node = core.callStack; node; node = node->next) {
         const CodeContext* running = node->env ? node->env->vtable->poolEnv->codeContext.get()
@@ -311,7 +311,7 @@ static bool isAsking(const PlayerVmCore& core, const MovieThread& movie) {
 }
 
 // A section that closes itself, as intros and menus do, has put what follows it beside itself.
-bool LoaderObject::isHandedOverBy(const MovieThread& section) {
+bool LoaderObject::isHandedOverBy(const Movie& section) {
     const bool isBeside = isOnStage() && !nativeObject->isSelfOrDescendantOf(section.displayObject);
     return isBeside && isAsking(PlayerVmCore::of(core()), section);
 }
@@ -328,9 +328,7 @@ void LoaderObject::makeWay() {
     if (!load) return;
     if (!showsNewContent() && !load->isAboutToBegin()) return end(*load);
     // Those that the same script has asked for come one after the other. What had its time is done.
-    const auto isNew = [](const MovieThread& movie) {
-        return movie.currentFrame < 0 && !movie.isImporting();
-    };
+    const auto isNew = [](const Movie& movie) { return movie.currentFrame < 0 && !movie.isImporting(); };
     while (runs(*load) && loads_[0] != load && !isNew(*loads_[0]->movie)) passOver(*loads_[0]);
     load->isOvertaken = load->hasArrived = true;
 }
@@ -343,8 +341,8 @@ void LoaderObject::passOver(Load& load) {
 
 // Code of another site never joins the domain that was asked for. It gets a new one, which shares nothing.
 void LoaderObject::bindApplicationDomain(Load& load) {
-    MovieThread& movie = *load.movie;
-    const bool hasCode = movie.contentKind == MovieThread::kMovie;
+    Movie& movie = *load.movie;
+    const bool hasCode = movie.contentKind == Movie::kMovie;
     if (hasCode && !movie.usesOrk2() &&
         PlayerVmCore::of(core()).service<SecuritySettings>().refusesOrk1Movies) {
         refuse(load, ErrorId::kOrk1LoadBlocked, "");
@@ -371,7 +369,7 @@ void LoaderObject::reportProgress(Load& load) {
 
 void LoaderObject::begin(Load& load, DisplayObjectObject& root) {
     // An image is shown by a movie that the player has made up; scripts get only the picture.
-    DisplayObjectObject* const picture = load.movie->contentKind > MovieThread::kMovie
+    DisplayObjectObject* const picture = load.movie->contentKind > Movie::kMovie
                                              ? DisplayObjectObject::of(root.nativeObject->firstChild)
                                              : nullptr;
     DisplayObjectObject& loaded = picture ? *picture : root;
@@ -420,7 +418,7 @@ void LoaderObject::forget(Load& load) {
 }
 
 // It may show elsewhere by now, or have been unloaded without being stopped.
-void LoaderObject::contentDamaged(MovieThread& movie) {
+void LoaderObject::contentDamaged(Movie& movie) {
     PlayerVmCore& vm = PlayerVmCore::of(core());
     Load* const load = find(movie);
     const bool isContent = contentLoaderInfo->load && contentLoaderInfo->load->movie == &movie;
@@ -442,7 +440,7 @@ void LoaderObject::finish(Load& load) {
 }
 
 void LoaderObject::fail(Load& load) {
-    const MovieThread& movie = *load.movie;
+    const Movie& movie = *load.movie;
     const bool hasBegun = movie.bytesReceived && load.httpStatus < 400;  // an error's page is not the file
     const ErrorId why = !load.transferFailed ? errorOf(movie)
                         : hasBegun           ? ErrorId::kLoadNeverCompleted
@@ -456,9 +454,9 @@ bool LoaderObject::mustTell(const String* event) const {
     return !onInit || contentLoaderInfo->hasListenersFor(event);
 }
 
-void LoaderObject::reportError(const MovieThread& movie, ErrorId why) {
+void LoaderObject::reportError(const Movie& movie, ErrorId why) {
     if (!mustTell(PlayerVmCore::of(core()).name<"ioError">())) return;
-    const bool hasUrl = movie.rights != MovieThread::Rights::kFromBytes;
+    const bool hasUrl = movie.rights != Movie::Rights::kFromBytes;
     dispatchIOErrorEvent(*contentLoaderInfo, why, hasUrl ? movie.initialUrl.text.text() : nullptr);
 }
 
@@ -515,7 +513,7 @@ void LoaderNatives::_load(NativeCall& call, LoaderObject* self, URLRequestObject
 
     Unwound<Url> url(top.player().resolveMovieUrl(sent.url.text()));
     Load& load = self->beginLoad(*url, *applicationDomain, deblocking);
-    if (securityDomain) load.movie->rights = MovieThread::Rights::kImported;
+    if (securityDomain) load.movie->rights = Movie::Rights::kImported;
     sent.loadTarget = std::make_unique<LoaderTarget>(*self, load, caller, securityDomain);
     submitContentRequest(top.player(), std::move(*made), checkPolicyFile);
 }
@@ -542,8 +540,8 @@ void LoaderNatives::_loadBytes(NativeCall& call, LoaderObject* self, ByteArrayOb
     // A copy: the listeners of "progress" may change the array.
     Unwound<std::vector<uint8_t>> file(bytes->bytes().begin(), bytes->bytes().end());
     Load& load = self->beginLoad(caller.url(), *applicationDomain, deblocking);
-    MovieThread& movie = *load.movie;
-    movie.rights = MovieThread::Rights::kFromBytes;
+    Movie& movie = *load.movie;
+    movie.rights = Movie::Rights::kFromBytes;
     movie.setTotalBytes(int32_t(file->size()));
     self->reportProgress(load);
     if (self->newest() != &load) return;

@@ -23,13 +23,13 @@ class LoaderObject final : public DisplayObjectContainerObject {
 
     // The movie has the caller's rights until its header has arrived.
     Load& beginLoad(const Url& url, ApplicationDomainObject& domain, double deblocking);
-    void makeWay();                              // for the next one: the one that runs is overtaken or ends
-    Load* find(const MovieThread& movie) const;  // null: none that runs
-    Load* newest() const;                        // null: none runs, but those that are overtaken
-    void end(Load& load);                        // what has not begun never will
+    void makeWay();                        // for the next one: the one that runs is overtaken or ends
+    Load* find(const Movie& movie) const;  // null: none that runs
+    Load* newest() const;                  // null: none runs, but those that are overtaken
+    void end(Load& load);                  // what has not begun never will
     void endWhatHasNotBegun();
-    bool isLoadingFor(const MovieThread& section) const;  // by its wish
-    bool isHandedOverBy(const MovieThread& section);
+    bool isLoadingFor(const Movie& section) const;  // by its wish
+    bool isHandedOverBy(const Movie& section);
     void endForGood();                       // nobody will see what comes, or has begun
     void bindApplicationDomain(Load& load);  // when the header has arrived
     void reportProgress(Load& load);
@@ -42,11 +42,11 @@ class LoaderObject final : public DisplayObjectContainerObject {
     // --- The content
 
     void begin(Load& load, DisplayObjectObject& root);  // it is constructed
-    void stopUnshown(MovieThread& movie);               // constructed, when its load has ended
+    void stopUnshown(Movie& movie);                     // constructed, when its load has ended
     enum class Stop { kNo, kYes };
     void unload(Stop stop);
     void removeContentForNext();
-    void contentDamaged(MovieThread& movie);  // that it has loaded
+    void contentDamaged(Movie& movie);  // that it has loaded
 
     Member<LoaderInfoObject> contentLoaderInfo;
     Member<DisplayObjectObject> content;
@@ -61,15 +61,15 @@ class LoaderObject final : public DisplayObjectContainerObject {
     void forget(Load& load);
     void updateBusy();
     bool mustTell(const String* event) const;
-    void reportError(const MovieThread& movie, ErrorId why);
+    void reportError(const Movie& movie, ErrorId why);
 
     CollectedList<Member<Load>> loads_;  // that run, the newest last
     Member<Load> shown_;                 // whose content it is
 };
 
-const MovieThread* movieOf(const DisplayObject& object);  // that has placed or made it
+const Movie* movieOf(const DisplayObject& object);  // that has placed or made it
 
 // What the section has loaded, and others in it, and what shows nowhere: none of its scripts can show it now.
-void endHiddenLoads(const MovieThread& section);
+void endHiddenLoads(const Movie& section);
 
 }  // namespace ork2

@@ -11,7 +11,7 @@
 #include "api/system/application_domain.h"
 #include "api/utils/byte_array.h"
 #include "foundation/strings/url_text.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "vm2/exec/foreign_objects.h"
 
@@ -26,11 +26,11 @@ LoaderInfoObject::LoaderInfoObject(VTable* vtable, ScriptObject* prototype)
 
 LoaderInfoObject::~LoaderInfoObject() = default;
 
-LoaderInfoObject* LoaderInfoObject::ifMade(const MovieThread& movie) {
+LoaderInfoObject* LoaderInfoObject::ifMade(const Movie& movie) {
     return static_cast<LoaderInfoObject*>(movie.loaderInfo.get());
 }
 
-LoaderInfoObject* LoaderInfoObject::of(MovieThread& movie) {
+LoaderInfoObject* LoaderInfoObject::of(Movie& movie) {
     if (LoaderInfoObject* known = ifMade(movie)) return known;
     if (!PlayerCodeContext::ifMade(movie)) return nullptr;
     PlayerCodeContext& context = *PlayerCodeContext::ifMade(movie);
@@ -43,7 +43,7 @@ LoaderInfoObject* LoaderInfoObject::of(MovieThread& movie) {
     return info;
 }
 
-MovieThread* LoaderInfoObject::movie() const {
+Movie* LoaderInfoObject::movie() const {
     return load ? load->movie.get() : nullptr;
 }
 
@@ -68,17 +68,17 @@ SecurityContext* LoaderInfoObject::contentContext() const {
 
 // --- The load
 
-Load* LoaderInfoObject::loadOf(const MovieThread& from) const {
+Load* LoaderInfoObject::loadOf(const Movie& from) const {
     return loader ? loader->find(from) : load.get();
 }
 
-void LoaderInfoObject::opened(MovieThread& from) {
+void LoaderInfoObject::opened(Movie& from) {
     Load* const known = loadOf(from);
     if (loader && known) loader->bindApplicationDomain(*known);
 }
 
 // A Loader tells of its own progress, also before there is a movie.
-void LoaderInfoObject::dataArrived(MovieThread& from) {
+void LoaderInfoObject::dataArrived(Movie& from) {
     const std::pair<uint32_t, int32_t> counts(from.bytesReceived, from.totalBytes);
     if (loader || std::exchange(load->reported, counts) == counts) return;
     dispatchProgressEvent(*this, PlayerVmCore::of(core()).name<"progress">(), from.bytesReceived,
@@ -86,7 +86,7 @@ void LoaderInfoObject::dataArrived(MovieThread& from) {
 }
 
 void LoaderInfoObject::rootConstructed(DisplayObjectObject& root) {
-    MovieThread& from = *root.nativeObject->timeline->movie;
+    Movie& from = *root.nativeObject->timeline->movie;
     if (!loader) return;
     Load* const begun = loadOf(from);
     if (!begun) {  // its constructor has begun the next load
@@ -98,12 +98,12 @@ void LoaderInfoObject::rootConstructed(DisplayObjectObject& root) {
     loader->begin(*begun, root);
 }
 
-void LoaderInfoObject::rootFailed(MovieThread& from) {
+void LoaderInfoObject::rootFailed(Movie& from) {
     Load* const failed = loadOf(from);
     if (loader && failed) loader->end(*failed);
 }
 
-void LoaderInfoObject::firstFrameDone(MovieThread& from) {
+void LoaderInfoObject::firstFrameDone(Movie& from) {
     Load* const begun = loadOf(from);
     if (!begun || begun->isForgotten) return;
     tellInit(*begun);
@@ -119,7 +119,7 @@ void LoaderInfoObject::tellInit(Load& begun) {
     if (load == &begun && loader && loader->onInit) loader->onInit(*loader);
 }
 
-void LoaderInfoObject::dataEnded(MovieThread& from) {
+void LoaderInfoObject::dataEnded(Movie& from) {
     Load* const ended = loadOf(from);
     if (!ended) return;
     ended->hasArrived = !from.hasFailed() && from.framesLoaded();
@@ -193,10 +193,9 @@ void checkReady(const LoaderInfoObject& info) {
     if (!info.isReady()) info.toplevel().throwError(ErrorId::kNotSufficientlyLoaded);
 }
 
-const MovieThread& checkMovieInfo(const LoaderInfoObject& info) {
+const Movie& checkMovieInfo(const LoaderInfoObject& info) {
     checkReady(info);
-    if (info.movie()->contentKind != MovieThread::kMovie)
-        info.toplevel().throwError(ErrorId::kLoadedIsNotMovie);
+    if (info.movie()->contentKind != Movie::kMovie) info.toplevel().throwError(ErrorId::kLoadedIsNotMovie);
     return *info.movie();
 }
 
@@ -245,7 +244,7 @@ uint32_t LoaderInfoNatives::get_bytesTotal(NativeCall&, LoaderInfoObject* self) 
 ByteArrayObject* LoaderInfoNatives::get_bytes(NativeCall& call, LoaderInfoObject* self) {
     if (!self->movie()) return nullptr;
     PlayerToplevel& top = PlayerToplevel::of(call);
-    const MovieThread& movie = *self->movie();
+    const Movie& movie = *self->movie();
     if (!movie.headerRead()) return ByteArrayObject::make(top, {});  // whose they are is not known yet
     if (!top.checkAccess(movie.securityContext, "LoaderInfo.bytes")) return nullptr;
     return ByteArrayObject::make(PlayerToplevel::of(callersToplevel(top)),
@@ -291,11 +290,10 @@ DisplayObjectObject* LoaderInfoNatives::get_content(NativeCall& call, LoaderInfo
 }
 
 String* LoaderInfoNatives::get_contentType(NativeCall& call, LoaderInfoObject* self) {
-    static constexpr Choice<MovieThread::ContentKind> kTypes[] = {
-        {"application/x-trevalent-zindo", MovieThread::kMovie},
-        {"image/jpeg", MovieThread::kJpeg},
-        {"image/png", MovieThread::kPng},
-        {"image/gif", MovieThread::kGif}};
+    static constexpr Choice<Movie::ContentKind> kTypes[] = {{"application/x-trevalent-zindo", Movie::kMovie},
+                                                            {"image/jpeg", Movie::kJpeg},
+                                                            {"image/png", Movie::kPng},
+                                                            {"image/gif", Movie::kGif}};
     return self->isReady()
                ? PlayerToplevel::of(call).enumName(kTypes, "contentType", self->movie()->contentKind)
                : nullptr;

@@ -6,7 +6,7 @@
 
 #include "api/events/dispatcher.h"
 
-class MovieThread;
+class Movie;
 class SecurityContext;
 
 namespace ork2 {
@@ -21,20 +21,20 @@ class LoaderInfoObject final : public EventDispatcherObject {
     ~LoaderInfoObject() override;
 
     // Null for a movie of the first machine that no Loader has loaded. May throw.
-    static LoaderInfoObject* of(MovieThread& movie);
-    static LoaderInfoObject* ifMade(const MovieThread& movie);
+    static LoaderInfoObject* of(Movie& movie);
+    static LoaderInfoObject* ifMade(const Movie& movie);
 
     // --- From the movie, in this order; but its data may end at any time
 
-    void opened(MovieThread& from);  // it has its header and its own rights
-    void dataArrived(MovieThread& from);
+    void opened(Movie& from);  // it has its header and its own rights
+    void dataArrived(Movie& from);
     void rootConstructed(DisplayObjectObject& root);
-    void rootFailed(MovieThread& from);  // instead: its constructor has thrown, and nothing follows
-    void firstFrameDone(MovieThread& from);
-    void dataEnded(MovieThread& from);
+    void rootFailed(Movie& from);  // instead: its constructor has thrown, and nothing follows
+    void firstFrameDone(Movie& from);
+    void dataEnded(Movie& from);
 
     void progressTold(Load& load);  // to all who listen now
-    MovieThread* movie() const;     // null: it shows no load
+    Movie* movie() const;           // null: it shows no load
     bool isReady() const;           // "init" has been sent
     DisplayObjectObject* content() const;
     SecurityContext* loaderContext() const;
@@ -47,7 +47,7 @@ class LoaderInfoObject final : public EventDispatcherObject {
   private:
     bool hidesForeignListeners() const override { return true; }
     void invokeListeners(EventObject& event) override;
-    Load* loadOf(const MovieThread& from) const;  // null: it is over
+    Load* loadOf(const Movie& from) const;  // null: it is over
     void tellInit(Load& begun);
     void tellEnd(Load& done);
     void tellSectionOfProgress(const Load& done);

@@ -6,7 +6,7 @@
 #include "api/text/engine/formats.natives.h"
 #include "api/text/font.h"
 #include "display/drawing/engine_font.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm2/exec/exception.h"
 
 namespace ork2 {

@@ -1,6 +1,6 @@
 #include "api/text/engine/line_content.h"
 
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm2/exec/exception.h"
 
 namespace ork2 {
@@ -74,7 +74,7 @@ class ContentWriter {
 
     LineLayoutContext& context_;
     const ContentElementObject* last_ = nullptr;
-    MovieThread* lastOwner_ = nullptr;
+    Movie* lastOwner_ = nullptr;
 };
 
 }  // namespace

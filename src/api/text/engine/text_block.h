@@ -7,7 +7,7 @@
 #include "api/text/engine/elements.h"
 #include "api/text/engine/justifiers.h"
 #include "memory/collected_list.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/layout/paragraph.h"
 
 namespace ork2 {
@@ -20,7 +20,7 @@ enum class LineValidity : uint8_t { kValid, kPossiblyInvalid, kInvalid, kStatic 
 struct LineLayoutContext final : GCFinalizable {
     layout::Paragraph paragraph;
     CollectedList<Member<GraphicElementObject>> graphics{GC::of(this)};  // by GlyphRecord::format
-    CollectedList<Member<MovieThread>> fontOwners{GC::of(this)};
+    CollectedList<Member<Movie>> fontOwners{GC::of(this)};
     bool hasEventMirrors = false;
 };
 

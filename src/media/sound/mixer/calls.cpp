@@ -9,35 +9,35 @@
 #include "player/calls/sound.h"
 #include "player/core/player.h"
 #include "player/core/rights.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/ork1_machine.h"
 
 // What is heard stays as it is while a timeline shows pages for a printer: it then goes back.
 
-void sound_calls::start(TimelineThread& timeline, SoundCharacter& sound, const SoundInformation& how) {
+void sound_calls::start(Timeline& timeline, SoundCharacter& sound, const SoundInformation& how) {
     if (timeline.player->displayList.page) return;
     startEventSound(timeline, sound, how, how.plays, getMovieVersion(timeline.movie));
 }
 
-void sound_calls::streamHead(TimelineThread& timeline, const SoundStreamHead& head) {
+void sound_calls::streamHead(Timeline& timeline, const SoundStreamHead& head) {
     if (!timeline.player->displayList.page || !TimelineSound::find(timeline))
         TimelineSound::of(timeline).stream.takeHead(head);
 }
 
-void sound_calls::streamBlock(TimelineThread& timeline, std::span<const uint8_t> block) {
+void sound_calls::streamBlock(Timeline& timeline, std::span<const uint8_t> block) {
     TimelineSound* const sound = TimelineSound::find(timeline);
     if (sound && !timeline.player->displayList.page) sound->stream.takeBlock(block);
 }
 
-void sound_calls::stopStream(TimelineThread& timeline) {
+void sound_calls::stopStream(Timeline& timeline) {
     if (TimelineSound* sound = TimelineSound::find(timeline)) sound->stream.stop();
 }
 
-void sound_calls::releaseStream(TimelineThread& timeline) {
+void sound_calls::releaseStream(Timeline& timeline) {
     TimelineSound::of(timeline).stream.releaseTimeline();
 }
 
-bool sound_calls::followStream(TimelineThread& timeline) {
+bool sound_calls::followStream(Timeline& timeline) {
     return followStreamSound(timeline);
 }
 
@@ -53,7 +53,7 @@ void sound_calls::stopAll(Player& player) {
     if (SoundMixer* mixer = player.globals->soundMixer) mixer->stopAll(player.rights.asker, player);
 }
 
-void sound_calls::stopSoundsOfMovie(MovieThread& movie) {
+void sound_calls::stopSoundsOfMovie(Movie& movie) {
     SoundMixer::of(*movie.player->globals).stopSoundsOfMovie(movie);
 }
 
@@ -73,7 +73,7 @@ void sound_calls::deliverComplete(Player& player) {
     }
 }
 
-void sound_calls::timelineGone(TimelineThread& timeline) {
+void sound_calls::timelineGone(Timeline& timeline) {
     timeline.attachment.reset();
     timeline.player->displayList.soundStreamTimelines.remove(&timeline);
     SoundMixer* const mixer = timeline.player->globals->soundMixer;

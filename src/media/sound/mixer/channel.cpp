@@ -4,11 +4,11 @@
 
 #include "foundation/clock.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/context.h"
 #include "vm1/object/ork1_object.h"
 
-SoundOrigin::SoundOrigin(TimelineThread& timeline, Ork1Object* object)
+SoundOrigin::SoundOrigin(Timeline& timeline, Ork1Object* object)
     : GCRootRegion(timeline.player->gc), player(*timeline.player) {
     owner = clip = &timeline;
     soundObject = object;

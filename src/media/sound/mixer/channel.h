@@ -9,7 +9,7 @@
 #include "media/sound/mixer/sound_transform.h"
 #include "memory/member.h"
 #include "memory/root_region.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 #include "vm1/object/ork1_object.h"
 
 class Player;
@@ -49,12 +49,12 @@ class SampleSource {
 // Who started a channel. Script thread only; all of it stays alive while the channel plays, but for released
 // timelines.
 struct SoundOrigin : GCRootRegion {
-    SoundOrigin(TimelineThread& timeline, Ork1Object* soundObject);
+    SoundOrigin(Timeline& timeline, Ork1Object* soundObject);
     void releaseTimelines() { setRange(&soundObject, this + 1); }  // the fields before it keep nothing alive
 
     Player& player;
-    Member<TimelineThread> owner;    // null: it has been collected
-    Member<TimelineThread> clip;     // whose transforms apply: the owner or its target, if there; or null
+    Member<Timeline> owner;          // null: it has been collected
+    Member<Timeline> clip;           // whose transforms apply: the owner or its target, if there; or null
     Member<Ork1Object> soundObject;  // is told when the sound has ended; or null
     Member<SecurityContext> securityContext;
     Member<SecurityContext> soundOwner;  // whose samples they are; null: the starter's

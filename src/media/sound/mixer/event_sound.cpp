@@ -4,7 +4,7 @@
 #include "media/sound/mixer/voice_rate.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 namespace {
 
@@ -36,7 +36,7 @@ const std::shared_ptr<SoundDefinition>& soundDefinition(SoundCharacter& characte
     return definition;
 }
 
-void startEventSound(TimelineThread& timeline, SoundCharacter& character, const SoundInformation& how,
+void startEventSound(Timeline& timeline, SoundCharacter& character, const SoundInformation& how,
                      int32_t plays, int movieVersion, const SoundListener& listener) {
     const auto channel = std::make_shared<SoundChannel>();
     channel->origin = std::make_unique<SoundOrigin>(timeline, listener.object);

@@ -8,7 +8,7 @@ struct SoundCharacter;
 struct SoundListener {
     Ork1Object* object = nullptr;
     SoundPosition position;
-    TimelineThread* target = nullptr;  // whose transforms apply; null: those of the timeline that plays it
+    Timeline* target = nullptr;  // whose transforms apply; null: those of the timeline that plays it
 };
 
 // Made on first use, with the count of samples that the data really holds.
@@ -16,5 +16,5 @@ const std::shared_ptr<SoundDefinition>& soundDefinition(SoundCharacter& characte
 
 // Plays the sound so many times, at least once, under the timeline's transforms; or stops it, as `how` says.
 // `movieVersion`: of the movie that wants it.
-void startEventSound(TimelineThread& timeline, SoundCharacter& character, const SoundInformation& how,
+void startEventSound(Timeline& timeline, SoundCharacter& character, const SoundInformation& how,
                      int32_t plays, int movieVersion, const SoundListener& listener = {});

@@ -11,10 +11,10 @@
 #include "media/sound/mixer/timeline_sound.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/object/ork1_object.h"
 
-LoadedSound::LoadedSound(MovieThread& movie, MovieThread* maker, const SoundListener& listener, bool isStream)
+LoadedSound::LoadedSound(Movie& movie, Movie* maker, const SoundListener& listener, bool isStream)
     : EndsWithMovie(maker),
       position_(listener.position),
       movieVersion_(movie.player->movieVersion()),
@@ -22,7 +22,7 @@ LoadedSound::LoadedSound(MovieThread& movie, MovieThread* maker, const SoundList
     level = &movie;
     soundObject_ = GC::getWeakRef(listener.object);
     keptObject_ = listener.object;
-    movie.contentKind = MovieThread::kMp3;
+    movie.contentKind = Movie::kMp3;
     if (listener.target) follow(*listener.target);
 }
 
@@ -90,7 +90,7 @@ void LoadedSound::defineEventSound() {
 
 // --- Playing a stream
 
-void LoadedSound::follow(TimelineThread& target) {
+void LoadedSound::follow(Timeline& target) {
     target_ = GC::getWeakRef(&target);
     TimelineSound::of(*level).transform = transformOfClips(target);  // for when that has gone
     SoundMixer::of(*level->player->globals).followClip(*level, target);
@@ -122,7 +122,7 @@ void LoadedSound::playWhenBuffered() {
     const auto start44 = int64_t(*std::exchange(startMs_, std::nullopt) * kMixRate / 1000);
     const auto channel = std::make_shared<SoundChannel>();
     channel->origin = std::make_unique<SoundOrigin>(*level, soundObject());
-    auto* const target = target_ ? static_cast<TimelineThread*>(target_->get()) : nullptr;
+    auto* const target = target_ ? static_cast<Timeline*>(target_->get()) : nullptr;
     if (target && target->displayObject) channel->origin->clip = target;
     {
         const std::lock_guard guard(player.globals->soundLock);

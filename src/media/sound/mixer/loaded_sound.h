@@ -6,7 +6,7 @@
 #include "media/sound/mixer/event_sound.h"
 #include "media/sound/mixer/script_sound.h"
 #include "player/movie/ends_with_movie.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 // An MP3 file that a Sound object loads: a stream that begins to play while it arrives, or, once all is
 // there, an event sound. It has a movie of its own, which no script can name and no stage shows: that has the
@@ -17,7 +17,7 @@
 class LoadedSound final : public GCFinalizable, public EndsWithMovie {
   public:
     // `maker`: whose scripts load it.
-    LoadedSound(MovieThread& level, MovieThread* maker, const SoundListener& listener, bool isStream);
+    LoadedSound(Movie& level, Movie* maker, const SoundListener& listener, bool isStream);
 
     void setLength(int64_t length);             // of the file
     bool hasRoom() const;                       // else its sender should wait for the listener
@@ -27,13 +27,13 @@ class LoadedSound final : public GCFinalizable, public EndsWithMovie {
     bool isAbandoned() const { return !soundObject(); }
     Ork1Object* soundObject() const;  // null: it has been abandoned, or collected
 
-    void follow(TimelineThread& target);  // which gives it volume and balance from now on
+    void follow(Timeline& target);  // which gives it volume and balance from now on
     bool isStream() const { return stream_ != nullptr; }
     void playStreamFrom(double seconds);
     void cancelPlay();  // of a stream, also one that waits for data
     double durationMs() const { return stream_ ? stream_->durationMs() : 0; }  // of a stream, so far
 
-    Member<MovieThread> level;
+    Member<Movie> level;
     Id3Collector id3;
     int64_t bytesLoaded = 0, bytesTotal = 0;
 

@@ -5,7 +5,7 @@
 #include "media/sound/mixer/mixer.h"
 #include "media/sound/mixer/timeline_sound.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 MediaState& MediaState::of(Player& player) {
     if (!player.media) player.media = new MediaState(player);
@@ -14,6 +14,6 @@ MediaState& MediaState::of(Player& player) {
 
 void updateSoundTransforms(Player& player) {
     if (SoundMixer* mixer = player.globals->soundMixer) mixer->updateTransforms(player);
-    SafeList<TimelineThread>::Iterator all(player.displayList.soundStreamTimelines);
-    while (TimelineThread* timeline = all.next()) TimelineSound::of(*timeline).updateLiveTransform();
+    SafeList<Timeline>::Iterator all(player.displayList.soundStreamTimelines);
+    while (Timeline* timeline = all.next()) TimelineSound::of(*timeline).updateLiveTransform();
 }

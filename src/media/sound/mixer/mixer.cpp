@@ -16,7 +16,7 @@
 #include "player/core/lifetime.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 
 static bool mayAccess(SecurityContext* caller, const SoundChannel& channel) {
@@ -32,7 +32,7 @@ static SecurityContext* ownerOf(const SoundOrigin& origin) {
 // A loaded song has the volume of a clip. Its own movie remembers that, for when the clip has gone.
 static bool followsTarget(const SoundOrigin& origin) {
     return origin.clip && origin.owner && origin.clip != origin.owner &&
-           origin.owner->movie->contentKind == MovieThread::kMp3;
+           origin.owner->movie->contentKind == Movie::kMp3;
 }
 
 // Timelines follow their sound, so it waits for the user's answers with them. Pages for a printer are drawn
@@ -138,7 +138,7 @@ void SoundMixer::stopChannels(const std::function<bool(const SoundChannel&)>& wh
     purgeStoppedChannels();
 }
 
-void SoundMixer::stopSoundsOfOwner(const TimelineThread& owner, const char* exportName) {
+void SoundMixer::stopSoundsOfOwner(const Timeline& owner, const char* exportName) {
     stopChannels([&](const SoundChannel& channel) {
         if (channel.origin->owner != &owner) return false;
         const auto isMeant = [&](const char* name) { return equalsNoCase(name, exportName); };
@@ -147,7 +147,7 @@ void SoundMixer::stopSoundsOfOwner(const TimelineThread& owner, const char* expo
     });
 }
 
-void SoundMixer::stopSoundsOfMovie(const MovieThread& movie) {
+void SoundMixer::stopSoundsOfMovie(const Movie& movie) {
     stopChannels([&](const SoundChannel& channel) { return channel.origin->owner->movie == &movie; });
 }
 
@@ -170,9 +170,9 @@ bool SoundMixer::areSoundsInaccessible(SecurityContext* caller, const Player& pl
 
 // --- While they play
 
-void SoundMixer::detachOwner(const TimelineThread& timeline) {
+void SoundMixer::detachOwner(const Timeline& timeline) {
     assert(script_thread::isCurrent());
-    MovieThread* const root = timeline.player->rootMovie;
+    Movie* const root = timeline.player->rootMovie;
     for (const auto& channel : channels_) {
         SoundOrigin& origin = *channel->origin;
         if (origin.clip != &timeline) continue;
@@ -180,14 +180,14 @@ void SoundMixer::detachOwner(const TimelineThread& timeline) {
     }
 }
 
-void SoundMixer::followClip(const TimelineThread& owner, TimelineThread& clip) {
+void SoundMixer::followClip(const Timeline& owner, Timeline& clip) {
     assert(script_thread::isCurrent());
     for (const auto& channel : channels_) {
         if (channel->origin->owner == &owner) channel->origin->clip = &clip;
     }
 }
 
-void SoundMixer::releaseStreams(const TimelineThread& owner) {
+void SoundMixer::releaseStreams(const Timeline& owner) {
     assert(script_thread::isCurrent());
     for (const auto& channel : channels_) {
         if (channel->streamFeed && channel->origin->owner == &owner) channel->origin->releaseTimelines();
@@ -195,7 +195,7 @@ void SoundMixer::releaseStreams(const TimelineThread& owner) {
 }
 
 // Someone may be walking through the list: the next purge removes them.
-void SoundMixer::ownerCollected(const TimelineThread& owner) {
+void SoundMixer::ownerCollected(const Timeline& owner) {
     assert(script_thread::isCurrent());
     const std::lock_guard guard(lock_);
     for (const auto& channel : channels_) {

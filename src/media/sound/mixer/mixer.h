@@ -8,7 +8,7 @@
 #include "media/sound/mixer/channel.h"
 #include "media/sound/mixer/mix_pass.h"
 
-class MovieThread;
+class Movie;
 class PlayerGlobals;
 class RecursiveMutex;
 
@@ -38,19 +38,19 @@ class SoundMixer {
     void purgeStoppedChannels();
 
     void stopChannels(const std::function<bool(const SoundChannel&)>& which);
-    void stopSoundsOfOwner(const TimelineThread& owner, const char* exportName);  // null: whatever the name
-    void stopSoundsOfMovie(const MovieThread& movie);
+    void stopSoundsOfOwner(const Timeline& owner, const char* exportName);  // null: whatever the name
+    void stopSoundsOfMovie(const Movie& movie);
     void stopAllChannels(const Player& player);
     void stopAll(SecurityContext* caller, const Player& player);  // that the caller may access; null may all
     bool areSoundsInaccessible(SecurityContext* caller, const Player& player);
 
     // Its sounds play on under the root movie's transform; loaded songs keep the clip's.
-    void detachOwner(const TimelineThread& timeline);
-    void followClip(const TimelineThread& owner, TimelineThread& clip);
+    void detachOwner(const Timeline& timeline);
+    void followClip(const Timeline& owner, Timeline& clip);
     // Stream sounds of a timeline that scripts may have lost: they end when it is collected.
-    void releaseStreams(const TimelineThread& owner);
-    void ownerCollected(const TimelineThread& owner);  // by its finalizer
-    void releaseOwners(const Player& player);          // of its sounds that have stopped, before it goes
+    void releaseStreams(const Timeline& owner);
+    void ownerCollected(const Timeline& owner);  // by its finalizer
+    void releaseOwners(const Player& player);    // of its sounds that have stopped, before it goes
     void updateTransforms(const Player& player);
     void updatePause(const Player& player);
 

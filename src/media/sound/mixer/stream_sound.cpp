@@ -14,7 +14,7 @@
 #include "player/core/lifetime.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tags.h"
 
 namespace {
@@ -22,7 +22,7 @@ namespace {
 // Reads the blocks out of a timeline's tags, as far as they have arrived.
 class TimelineFeed final : public StreamFeed {
   public:
-    TimelineFeed(const TimelineThread& timeline, const SoundStreamHead& head, std::span<const uint8_t> first)
+    TimelineFeed(const Timeline& timeline, const SoundStreamHead& head, std::span<const uint8_t> first)
         : bytes_(timeline.bytes),
           head_(head),
           first_(first),
@@ -101,7 +101,7 @@ void StreamSound::takeHead(const SoundStreamHead& head) {
 }
 
 void StreamSound::takeBlock(std::span<const uint8_t> block) {
-    if (!head_ || waitingFeed_ || !(timeline_.state & TimelineThread::kPlaying)) return;
+    if (!head_ || waitingFeed_ || !(timeline_.state & Timeline::kPlaying)) return;
     if (channel_) {
         const std::lock_guard guard(timeline_.player->globals->soundLock);
         if (!channel_->stopped || channel_->completed) return;  // it has played this one
@@ -113,7 +113,7 @@ void StreamSound::takeBlock(std::span<const uint8_t> block) {
 }
 
 bool StreamSound::isBuffered(int32_t fromFrame) const {
-    const MovieThread& movie = *timeline_.movie;
+    const Movie& movie = *timeline_.movie;
     if (&movie != &timeline_ || movie.hasEnded()) return true;
     if (movie.framesLoaded() >= movie.frameCount) return true;
     return (movie.framesLoaded() - fromFrame) * movie.framePeriod >=
@@ -171,7 +171,7 @@ std::optional<int64_t> StreamSound::heardFrame() const {
     return firstFrame_ + std::max<int64_t>(samples + head_->sampleCount / 2, 0) / head_->sampleCount;
 }
 
-bool followStreamSound(TimelineThread& timeline) {
+bool followStreamSound(Timeline& timeline) {
     TimelineSound* sound = TimelineSound::find(timeline);
     if (!sound) return false;
     if (sound->stream.isWaiting()) {
@@ -190,7 +190,7 @@ bool followStreamSound(TimelineThread& timeline) {
         auto& queues = player.displayList.actions.actionQueues;
         queues[Ork1Actions::kMainQueue]->prependQueue(queues[Ork1Actions::kDeferredQueue]);
         player.runActions(false);
-        if (timeline.state & TimelineThread::kAwaitsScript) api_calls::executeQueued(player);
+        if (timeline.state & Timeline::kAwaitsScript) api_calls::executeQueued(player);
         sound = TimelineSound::find(timeline);
         if (timeline.currentFrame != frame || !sound || !sound->stream.heardFrame()) return true;
     }

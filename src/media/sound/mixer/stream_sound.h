@@ -11,7 +11,7 @@
 // itself, ahead of the timeline, up to its end or the next head; the timeline follows what is heard.
 class StreamSound {
   public:
-    explicit StreamSound(TimelineThread& timeline) : timeline_(timeline) {}
+    explicit StreamSound(Timeline& timeline) : timeline_(timeline) {}
     ~StreamSound();
 
     void takeHead(const SoundStreamHead& head);
@@ -43,7 +43,7 @@ class StreamSound {
 
     bool isBuffered(int32_t fromFrame) const;
 
-    TimelineThread& timeline_;
+    Timeline& timeline_;
     std::optional<SoundStreamHead> head_;
     std::unique_ptr<StreamFeed> waitingFeed_;
     int32_t firstFrame_ = 0;
@@ -55,4 +55,4 @@ class StreamSound {
 
 // Holds the timeline while it is ahead of its stream sound, and runs the frames it has missed when it is
 // behind. False: it takes an ordinary step.
-bool followStreamSound(TimelineThread& timeline);
+bool followStreamSound(Timeline& timeline);

@@ -6,7 +6,7 @@
 #include "media/sound/mixer/media_state.h"
 #include "player/core/player.h"
 
-TimelineSound& TimelineSound::of(TimelineThread& timeline) {
+TimelineSound& TimelineSound::of(Timeline& timeline) {
     if (!timeline.attachment) timeline.attachment = std::make_unique<TimelineSound>(timeline);
     return *find(timeline);
 }
@@ -36,9 +36,9 @@ void TimelineSound::updateLiveTransform() {
     if (live_) live_->setTransforms(heardTransform(player, &timeline_), heardTransform(player, nullptr));
 }
 
-SoundTransformRecord transformOfClips(const TimelineThread& clip) {
+SoundTransformRecord transformOfClips(const Timeline& clip) {
     SoundTransformRecord result;
-    auto add = [&](const TimelineThread& timeline) {
+    auto add = [&](const Timeline& timeline) {
         if (const TimelineSound* sound = TimelineSound::find(timeline)) {
             result = composeSoundTransforms(result, sound->transform);
         }
@@ -51,7 +51,7 @@ SoundTransformRecord transformOfClips(const TimelineThread& clip) {
     return result;
 }
 
-SoundTransformRecord heardTransform(Player& player, const TimelineThread* clip) {
+SoundTransformRecord heardTransform(Player& player, const Timeline* clip) {
     const SoundTransformRecord result = clip ? transformOfClips(*clip) : SoundTransformRecord();
     return player.media ? composeSoundTransforms(result, player.media->transform) : result;
 }

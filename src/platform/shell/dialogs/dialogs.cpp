@@ -11,7 +11,7 @@
 #include "platform/shell/projector.h"
 #include "platform/shell/standalone_player.h"
 #include "player/core/capabilities.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/asker.h"
 #include "security/security_manager.h"
 #include "vm1/object/ork1_object.h"

@@ -10,7 +10,7 @@
 #include "player/core/playback.h"
 #include "player/core/rendering.h"
 #include "player/core/stage_view.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/object/ork1_object.h"
 
 bool hasMovie(const Player& player) {
@@ -99,14 +99,14 @@ constexpr Row kRows[] = {
     {Command::kDelete, mayEdit<EditCommand::kClear>, never, edit<EditCommand::kClear>},
     {Command::kSelectAll, mayEdit<EditCommand::kSelectAll>, never, edit<EditCommand::kSelectAll>},
 
-    {Command::kPlay, hasFrames, hasState<TimelineThread::kPlaying>,
+    {Command::kPlay, hasFrames, hasState<Timeline::kPlaying>,
      [](StandalonePlayer& p, const Point*) {
-         p.rootMovie->state& TimelineThread::kPlaying ? p.rootMovie->stop() : p.rootMovie->play();
+         p.rootMovie->state& Timeline::kPlaying ? p.rootMovie->stop() : p.rootMovie->play();
      }},
     {Command::kRewind, [](StandalonePlayer& p) { return hasMovie(p) && p.rootMovie->currentFrame >= 1; },
      never, [](StandalonePlayer& p, const Point*) { p.gotoFrameAndRun(0); }},
-    {Command::kLoop, hasFrames, hasState<TimelineThread::kLoop>,
-     [](StandalonePlayer& p, const Point*) { p.rootMovie->state ^= TimelineThread::kLoop; }},
+    {Command::kLoop, hasFrames, hasState<Timeline::kLoop>,
+     [](StandalonePlayer& p, const Point*) { p.rootMovie->state ^= Timeline::kLoop; }},
     {Command::kDebugger, [](StandalonePlayer& p) { return hasMovie(p) && debuggerService.enabled(p); },
      [](StandalonePlayer& p) { return debuggerService.checked(p); },
      [](StandalonePlayer& p, const Point*) { debuggerService.run(p); }},

@@ -14,7 +14,7 @@
 #include "player/core/input.h"
 #include "player/core/player.h"
 #include "player/core/stage_view.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/editing/clipboard_text.h"
 #include "vm1/object/ork1_object.h"
 

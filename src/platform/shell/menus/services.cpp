@@ -5,7 +5,7 @@
 #include "platform/shell/standalone_player.h"
 #include "player/core/lifetime.h"
 #include "player/core/printing.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/storage/storage_state.h"
 #include "vm1/object/ork1_object.h"
 

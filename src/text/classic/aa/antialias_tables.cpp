@@ -9,7 +9,7 @@
 #include "memory/script_thread.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tags.h"
 #include "text/classic/aa/glyph_render_context.h"
 #include "text/classic/render_settings.h"
@@ -33,7 +33,7 @@ const AntialiasTable* antialiasTableForFont(const FontCharacter& font) {
     return builtin->find(kByWeight[font.tableHint & 3], 0);
 }
 
-void clearFontTableCache(MovieThread& movie, const char* name, uint8_t style) {
+void clearFontTableCache(Movie& movie, const char* name, uint8_t style) {
     assert(script_thread::isCurrent());
     Character* found = movie.findExport(name);
     if (!found) found = movie.findFont(name, style, false);
@@ -89,16 +89,16 @@ const AntialiasTable* AntialiasTableList::find(std::string_view name, uint32_t s
     return standIn;
 }
 
-static void redraw(const MovieThread& movie) {
+static void redraw(const Movie& movie) {
     if (movie.displayObject) movie.displayObject->invalidate();
 }
 
-void setAntialiasMode(MovieThread& movie, int32_t mode) {
+void setAntialiasMode(Movie& movie, int32_t mode) {
     movie.antialiasMode = mode;
     redraw(movie);
 }
 
-void setAntialiasMaxLevel(MovieThread& movie, int32_t level) {
+void setAntialiasMaxLevel(Movie& movie, int32_t level) {
     if (level == movie.antialiasMaxLevel || (level != 3 && level != 4 && level != 7)) return;
     movie.antialiasMaxLevel = level;
     redraw(movie);
@@ -109,7 +109,7 @@ void setLcdDisplay(Player& player, bool isLcd) {
     player.displayList.stageRoot->invalidate();
 }
 
-void setAntialiasTableRows(MovieThread& movie, const std::string& name, uint32_t style,
+void setAntialiasTableRows(Movie& movie, const std::string& name, uint32_t style,
                            std::vector<AntialiasRow> rows) {
     // In version 8 a font keeps the table that it was first drawn with.
     if (getMovieVersion(&movie) >= 9) clearFontTableCache(movie, name.c_str(), static_cast<uint8_t>(style));

@@ -9,7 +9,7 @@
 #include "raster/fills/glyph_fill.h"
 
 struct FontCharacter;
-class MovieThread;
+class Movie;
 class Player;
 class TextRenderSettings;
 
@@ -40,11 +40,11 @@ struct AntialiasTableList {
 
 const AntialiasTableList& builtinAntialiasTables();
 // What scripts set. Each has the movie, or all of them, drawn anew.
-void setAntialiasMode(MovieThread& movie, int32_t mode);
-void setAntialiasMaxLevel(MovieThread& movie, int32_t level);  // other levels than 3, 4 and 7 are ignored
+void setAntialiasMode(Movie& movie, int32_t mode);
+void setAntialiasMaxLevel(Movie& movie, int32_t level);  // other levels than 3, 4 and 7 are ignored
 void setLcdDisplay(Player& player, bool isLcd);
 // For the fonts of the movie, in place of all rows that were given before.
-void setAntialiasTableRows(MovieThread& movie, const std::string& name, uint32_t style,
+void setAntialiasTableRows(Movie& movie, const std::string& name, uint32_t style,
                            std::vector<AntialiasRow> rows);
 
 // The cut-offs for a glyph of that size in pixels and that colour, with the text's thickness and sharpness.

@@ -5,7 +5,7 @@
 #include "display/display_object.h"
 #include "display/drawing/outline_drawing.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tags.h"
 #include "raster/raster.h"
 #include "text/classic/aa/antialias_tables.h"
@@ -58,7 +58,7 @@ GlyphDrawContext::GlyphDrawContext(DisplayObject& text, const DrawContext& conte
       colors_(context.colorTransform),
       toSubpixels_(toSubpixels),
       antialiasScale_(text.targetRaster()->scale()),
-      builtinTablesOnly_(text.character->movie->antialiasMode != MovieThread::kDefaultAntialiasMode) {
+      builtinTablesOnly_(text.character->movie->antialiasMode != Movie::kDefaultAntialiasMode) {
     const RasterTarget& target = *text.targetRaster()->target();
     surface_ = {0, target.width(), 0, target.height()};
     const int32_t fit = gridFitTypeOf(settings_);

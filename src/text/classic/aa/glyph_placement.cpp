@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "foundation/numbers.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/aa/distance_shape.h"
 
 namespace {

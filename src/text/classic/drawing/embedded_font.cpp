@@ -8,7 +8,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/damage.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/tag_reader.h"
 #include "player/movie/tags.h"
 #include "text/classic/text_field.h"
@@ -45,12 +45,12 @@ FontState::KerningTable readKerningTable(const FontCharacter& font, TagReader re
     return pairs;
 }
 
-FontCharacter* findFontCharacter(MovieThread& own, const char* name, uint8_t style) {
+FontCharacter* findFontCharacter(Movie& own, const char* name, uint8_t style) {
     // Those of the movies around it, too: they serve all guests.
     if (Character* exported = own.findExportedCharacter(name)) return exported->as<FontCharacter>();
     if (FontCharacter* font = own.findFont(name, style, false)) return font;
     if (FontCharacter* font = api_calls::registeredFont(own, name, style)) return font;
-    for (const MovieThread* other : own.player->loadedMovies) {
+    for (const Movie* other : own.player->loadedMovies) {
         if (FontCharacter* font = other == &own ? nullptr : other->findFont(name, style, false)) return font;
     }
     return nullptr;
@@ -118,7 +118,7 @@ FontMetrics EmbeddedFont::metrics(int32_t height) const {
 std::optional<EmbeddedFont> findEmbeddedFont(const TextField& field, const TextFormatRecord& format) {
     constexpr uint32_t kPicksFont =
         TextFormatRecord::kBold | TextFormatRecord::kItalic | TextFormatRecord::kShiftJis;
-    MovieThread* movie = field.movie();
+    Movie* movie = field.movie();
     if (!movie) return {};
     FontCharacter* font =
         findFontCharacter(*movie, format.name(field.movieVersion()).c_str(), format.styleFlags & kPicksFont);

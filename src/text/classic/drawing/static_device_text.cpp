@@ -11,7 +11,7 @@
 #include "display/static_text.h"
 #include "fonts/device_font.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/shape_reader.h"
 #include "text/classic/drawing/device_picture.h"
 #include "text/classic/drawing/surface_place.h"

@@ -5,7 +5,7 @@
 #include "player/core/devices.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/bound_variables.h"
 #include "text/classic/editing/edit_commands.h"
 #include "text/classic/editing/link_styles.h"

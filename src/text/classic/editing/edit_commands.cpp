@@ -8,7 +8,7 @@
 #include "player/calls/api_text.h"
 #include "player/core/devices.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/bound_variables.h"
 #include "text/classic/editing/clipboard_text.h"
 #include "text/classic/editing/selection.h"

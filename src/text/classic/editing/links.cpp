@@ -4,7 +4,7 @@
 #include "player/calls/api_text.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/as_closed.h"
 #include "security/security_manager.h"
 #include "text/classic/bound_variables.h"

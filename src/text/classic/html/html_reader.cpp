@@ -13,7 +13,7 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "text/classic/field_definition.h"
 #include "text/classic/field_scope.h"

@@ -6,7 +6,7 @@
 #include "display/display_list.h"
 #include "player/calls/api_text.h"
 #include "player/core/player.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 #include "text/classic/editing/selection.h"
 #include "text/classic/inline_images.h"
 #include "text/classic/lines/line_geometry.h"
@@ -26,7 +26,7 @@ bool hasRoomForText(const TextField& field) {
 }
 
 // However much it scrolls, a field has at most one of them waiting.
-void queueScrollerEvent(TimelineThread& clip) {
+void queueScrollerEvent(Timeline& clip) {
     constexpr int32_t kScrollerEvent = 20;
     for (const ActionEntry* entry = clip.queuedActions; entry; entry = entry->nextOfTimeline) {
         if (entry->event == kScrollerEvent) return;

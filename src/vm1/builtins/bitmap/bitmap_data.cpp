@@ -7,7 +7,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/exports.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 #include "vm1/builtins/bitmap/bitmap_call.h"
 #include "vm1/builtins/geometry_objects.h"
 
@@ -52,7 +52,7 @@ void construct(Ork1NativeCall& call) {
 }
 
 void loadBitmap(Ork1NativeCall& call) {
-    TimelineThread* const clip = call.clip ? call.clip : call.player.currentMovie;
+    Timeline* const clip = call.clip ? call.clip : call.player.currentMovie;
     if (!call.thisObject() || !call.argumentCount || !clip) return;
     if (clip->scriptObject && !call.machine().canAccessObject(clip->scriptObject, Access::kUse)) return;
     const OwnedText name = call.machine().toCString(call.arguments[0]);

@@ -7,7 +7,7 @@
 #include "display/tree_walk.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "raster/raster.h"
 #include "text/classic/bound_variables.h"
 #include "vm1/builtins/geometry_objects.h"

@@ -2,7 +2,7 @@
 #include "display/looks.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 #include "security/context.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"

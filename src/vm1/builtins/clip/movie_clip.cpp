@@ -11,7 +11,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/exports.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/builtins/bitmap/bitmap_data.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
@@ -176,12 +176,12 @@ void prevFrame(Ork1NativeCall& call) {
         clip->timeline->gotoFrame(clip->timeline->currentFrame - 1);
 }
 
-TimelineThread* gotoFrame(Ork1NativeCall& call) {
+Timeline* gotoFrame(Ork1NativeCall& call) {
     if (!call.argumentCount) return nullptr;
     const OwnedText text = call.machine().toCString(call.arguments[0]);
     DisplayObject* const clip = call.thisClip();
     int32_t frame;
-    TimelineThread* timeline =
+    Timeline* timeline =
         clip && text ? call.machine().resolveFrame(text.get(), clip->timeline, &frame) : nullptr;
     if (timeline) timeline->gotoFrame(frame);
     return timeline;
@@ -192,7 +192,7 @@ void gotoAndStop(Ork1NativeCall& call) {
 }
 
 void gotoAndPlay(Ork1NativeCall& call) {
-    if (TimelineThread* timeline = gotoFrame(call)) timeline->play();
+    if (Timeline* timeline = gotoFrame(call)) timeline->play();
 }
 
 // --- Dragging
@@ -220,8 +220,8 @@ void attachVideo(Ork1NativeCall&) {}
 void getBytesTotal(Ork1NativeCall& call) {
     const DisplayObject* clip = call.thisClip();
     if (!clip) return;
-    const MovieThread& movie = *clip->timeline->movie;
-    const bool isImage = movie.contentKind > MovieThread::kMovie;
+    const Movie& movie = *clip->timeline->movie;
+    const bool isImage = movie.contentKind > Movie::kMovie;
     call.result = call.machine().integer(isImage ? movie.totalBytes : byteCountsOf(*clip->timeline).total);
 }
 
@@ -232,8 +232,8 @@ void getBytesLoaded(Ork1NativeCall& call) {
 
 void getVersion(Ork1NativeCall& call) {
     const DisplayObject* clip = call.thisClip();
-    const MovieThread* movie = clip ? clip->timeline->movie.get() : nullptr;
-    const bool isMovie = movie && movie->contentKind == MovieThread::kMovie;
+    const Movie* movie = clip ? clip->timeline->movie.get() : nullptr;
+    const bool isMovie = movie && movie->contentKind == Movie::kMovie;
     call.result = call.machine().integer(isMovie ? getMovieVersion(movie) : -1);
 }
 

@@ -10,7 +10,7 @@
 #include "player/core/player.h"
 #include "player/core/script_run.h"
 #include "player/core/url_request.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/code_place.h"
 #include "vm1/load_targets.h"
@@ -23,15 +23,15 @@ class LoadNews final : public GCFinalizable {
   public:
     LoadNews(Player& player, Ork1Object* loader) : requester(player), loader(loader) {}
 
-    void start(TimelineThread* clip) {
+    void start(Timeline* clip) {
         if (statusCode < 300 && !std::exchange(started_, true)) tell(clip, "onLoadStart");
     }
-    void tell(TimelineThread* clip, const char* event, std::same_as<Ork1Atom> auto... more) {
+    void tell(Timeline* clip, const char* event, std::same_as<Ork1Atom> auto... more) {
         if (!clip || !clip->displayObject) return;
         callListeners(clip, event, more...);
         requester.player.runQueuedScripts();
     }
-    void tellError(TimelineThread* clip) {
+    void tellError(Timeline* clip) {
         if (!clip || !clip->displayObject) return;
         const Ork1Atom error = machine().text(started_ ? "LoadNeverCompleted" : "URLNotFound", 7);
         ClipLoads& loads = *machine().clipLoads;
@@ -53,7 +53,7 @@ class LoadNews final : public GCFinalizable {
 
   private:
     Ork1Machine& machine() const { return *requester.player.ork1; }
-    void callListeners(TimelineThread* clip, const char* event, std::same_as<Ork1Atom> auto... more) {
+    void callListeners(Timeline* clip, const char* event, std::same_as<Ork1Atom> auto... more) {
         const Requester::Scope scope(requester);
         const Ork1Atom arguments[] = {machine().clipAtom(clip), more...};
         machine().broadcastMessage(loader, machine().makeName(event), arguments, 1 + sizeof...(more));
@@ -115,7 +115,7 @@ class ClipLoadRecord final : public ClipTarget {
 
   private:
     // Null: a load into level 0 has ended the movie that the listeners belong to.
-    TimelineThread* target() const { return movie->isRoot() ? nullptr : movie; }
+    Timeline* target() const { return movie->isRoot() ? nullptr : movie; }
 
     void start() {
         tellOfBrokenLoads(player_);  // first the end of what was here before
@@ -138,7 +138,7 @@ bool findPath(Ork1NativeCall& call, Ork1Atom value, CharBuffer* path) {
         machine.assignText(value, path);
         return machine.resolveLoadTarget(call.clip, path);
     }
-    TimelineThread* clip = value.isClip() ? machine.clipOf(value) : nullptr;
+    Timeline* clip = value.isClip() ? machine.clipOf(value) : nullptr;
     path->clear();
     return clip && machine.resolveLoadTarget(clip, path);
 }
@@ -193,7 +193,7 @@ void getProgress(Ork1NativeCall& call, Ork1Object&) {
     if (!progress) return;
     call.result = Ork1Atom::rawObject(progress);
     CharBuffer path;
-    TimelineThread* clip = machine.clipOf(target);
+    Timeline* clip = machine.clipOf(target);
     if (!clip && findPath(call, target, &path)) clip = findClip(Requester(call.player), path.text());
     if (!clip || !clip->displayObject) return;
     const ByteCounts counts = byteCountsOf(*clip);
@@ -230,13 +230,13 @@ void tellOfBrokenLoads(Player& player) {
     }
 }
 
-void ork1_calls::movieLoaded(MovieThread& movie) {
+void ork1_calls::movieLoaded(Movie& movie) {
     if (!movie.loadNews || movie.currentFrame < 0) return;
     movie.player->runQueuedScripts();
     newsIn(movie.loadNews).tell(&movie, "onLoadInit");
 }
 
-void ork1_calls::loadBroken(MovieThread& place, GCFinalizable& news) {
+void ork1_calls::loadBroken(Movie& place, GCFinalizable& news) {
     newsIn(&news).tellError(&place);
 }
 

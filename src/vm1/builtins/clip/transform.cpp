@@ -1,6 +1,6 @@
 #include "display/display_object.h"
 #include "player/core/player.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 #include "text/classic/bound_variables.h"
 #include "vm1/builtins/clip/clip_looks.h"
 #include "vm1/builtins/clip/color_transform.h"
@@ -12,9 +12,9 @@
 namespace {
 
 void construct(Ork1NativeCall& call) {
-    TimelineThread* clip = call.construct && call.argumentCount == 1 && call.arguments[0].isClip()
-                               ? call.machine().clipOf(call.arguments[0])
-                               : nullptr;
+    Timeline* clip = call.construct && call.argumentCount == 1 && call.arguments[0].isClip()
+                         ? call.machine().clipOf(call.arguments[0])
+                         : nullptr;
     Ork1Object* const object = clip && clip->displayObject ? call.constructed() : nullptr;
     if (!object) {
         if (!call.argument(0).isClip() || call.argumentCount != 1) call.thisValue = Ork1Atom::undefined();
@@ -30,7 +30,7 @@ DisplayObject* clipBehind(Ork1Atom value) {
     if (!object || object->kind != kTransformObject) return nullptr;
     auto* handle = static_cast<ClipHandle*>(object->behind().nativeObject.get());
     Ork1Object* clip = handle ? handle->resolve() : nullptr;
-    TimelineThread* timeline = clip ? clip->getDisplayObject() : nullptr;
+    Timeline* timeline = clip ? clip->getDisplayObject() : nullptr;
     return timeline ? timeline->displayObject.get() : nullptr;
 }
 

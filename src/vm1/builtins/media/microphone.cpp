@@ -3,7 +3,7 @@
 
 #include "media/sound/mixer/media_state.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/builtins/media/devices.h"
 #include "vm1/ork1_machine.h"
 

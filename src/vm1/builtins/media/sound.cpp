@@ -10,7 +10,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/exports.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
@@ -20,7 +20,7 @@
 constexpr uint32_t kSoundClass = 500;
 
 SoundCharacter* Ork1SoundState::character() const {
-    MovieThread* const movie = loaded ? loaded->level.get() : soundMovie.get();
+    Movie* const movie = loaded ? loaded->level.get() : soundMovie.get();
     return movie && soundId != kNoSound ? movie->dictionary.findAs<SoundCharacter>(uint16_t(soundId))
                                         : nullptr;
 }
@@ -55,18 +55,18 @@ void ofSound(Ork1NativeCall& call) {
     auto* const own = static_cast<Ork1SoundState*>(object->behind().nativeObject.get());
     if (!own) return;
     Ork1SoundState& state = *own;
-    TimelineThread* target = nullptr;
+    Timeline* target = nullptr;
     if (!state.target.empty() && !(target = call.machine().findTarget(call.clip, state.target.c_str())))
         return;
     method({call, *object, state, target, state.loaded ? state.loaded->level.get() : target});
 }
 
-TimelineThread& timelineOf(const SoundCall& sound) {
+Timeline& timelineOf(const SoundCall& sound) {
     return sound.scope ? *sound.scope : mainMovieSeenFrom(sound.call.clip, sound.call.player);
 }
 
 // What it has loaded itself may be controlled in any case: that movie has no object.
-bool mayControl(const SoundCall& sound, const TimelineThread& timeline) {
+bool mayControl(const SoundCall& sound, const Timeline& timeline) {
     SecurityContext* const caller = sound.call.asker();
     const Ork1Object* const owner = timeline.scriptObject;
     return !caller || !owner || !owner->securityContext || caller->canAccessRelaxed(owner->securityContext);
@@ -85,7 +85,7 @@ void answer(const SoundCall& sound, int64_t value) {
 // Volume and balance belong to the target, whatever plays there.
 // Conversions may run scripts that remove the clip: none may come between this and its use.
 SoundTransformRecord& transformOf(const SoundCall& sound) {
-    TimelineThread* const owner = sound.target ? sound.target : sound.scope;
+    Timeline* const owner = sound.target ? sound.target : sound.scope;
     return owner ? TimelineSound::of(*owner).transform : MediaState::of(sound.call.player).transform;
 }
 

@@ -16,8 +16,8 @@ class Ork1SoundState final : public GCFinalizable {
 
     std::string target;  // path of a clip, found anew for each call; empty: the whole player
     int32_t soundId = kNoSound;
-    Member<MovieThread> soundMovie;  // that defines the attached sound
-    Member<LoadedSound> loaded;      // or null; it goes before both the target and the attached sound
+    Member<Movie> soundMovie;    // that defines the attached sound
+    Member<LoadedSound> loaded;  // or null; it goes before both the target and the attached sound
     bool checkPolicyFile = false;
     const SoundPosition position = std::make_shared<SoundPosition::element_type>(0);
 };
@@ -27,8 +27,8 @@ struct SoundCall {
     Ork1NativeCall& call;
     Ork1Object& object;
     Ork1SoundState& state;
-    TimelineThread* target;  // null: the whole player, or the loaded sound alone
-    TimelineThread* scope;   // what plays: the loaded sound's movie, else the target; null: the whole player
+    Timeline* target;  // null: the whole player, or the loaded sound alone
+    Timeline* scope;   // what plays: the loaded sound's movie, else the target; null: the whole player
 };
 
 // --- sound.cpp: "id3", "duration" and "position" appear with the first sound. False: they were there.

@@ -1,6 +1,6 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "vm1/builtins/media/sound.h"
 #include "vm1/ork1_machine.h"
 

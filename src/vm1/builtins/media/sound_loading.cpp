@@ -5,7 +5,7 @@
 #include "player/core/load_target.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/security_manager.h"
 #include "vm1/builtins/media/sound.h"
 #include "vm1/ork1_machine.h"
@@ -70,7 +70,7 @@ void loadSound(const SoundCall& sound) {
     Ork1Machine& machine = sound.call.machine();
     const OwnedText url = machine.toCString(sound.call.arguments[0]);
     const bool isStream = sound.call.argumentCount == 2 && machine.toBoolean(sound.call.arguments[1]);
-    MovieThread* const level = url ? MovieThread::create(&player) : nullptr;
+    Movie* const level = url ? Movie::create(&player) : nullptr;
     const SoundListener listener{&sound.object, sound.state.position, sound.target};
     LoadedSound* const loaded =
         level ? gcNew<LoadedSound>(player.gc, 0, *level, Requester(player, sound.call.clip).movie(), listener,

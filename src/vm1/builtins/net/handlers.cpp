@@ -200,7 +200,7 @@ NetConnection::Taken takeRemotingCall(Ork1Object& client, const NetConnection::R
 
 CallResponder* makeResponder(Ork1NativeCall& call) {
     const Ork1Atom given = call.argument(1);
-    const TimelineThread* const clip = call.machine().clipOf(given);
+    const Timeline* const clip = call.machine().clipOf(given);
     Ork1Object* const object = call.openObject(clip ? Ork1Atom::rawObject(clip->scriptObject) : given);
     return object ? gcNew<Ork1Responder>(call.player.gc, 0, *object) : nullptr;
 }

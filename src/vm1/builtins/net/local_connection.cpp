@@ -13,7 +13,7 @@ namespace {
 
 class Ork1LocalConnection final : public LocalConnection, public MadeOnRequest {
   public:
-    Ork1LocalConnection(Ork1Object& object, MovieThread* maker)
+    Ork1LocalConnection(Ork1Object& object, Movie* maker)
         : LocalConnection(object.player(), maker, kWithSandbox), MadeOnRequest(object.player()) {
         object_ = &object;
     }

@@ -14,7 +14,7 @@ void showState(Ork1Object& object, const NetConnection& connection) {
 
 class Ork1NetConnection final : public NetConnection, public MadeOnRequest {
   public:
-    Ork1NetConnection(Ork1Object& object, MovieThread* maker)
+    Ork1NetConnection(Ork1Object& object, Movie* maker)
         : NetConnection(object.player(), maker), MadeOnRequest(object.player()) {
         object_ = &object;
     }

@@ -12,7 +12,7 @@ namespace {
 
 class Ork1NetStream final : public NetStream, public MadeOnRequest {
   public:
-    Ork1NetStream(Ork1Object& object, MovieThread* maker, SecurityContext* asker, NetConnection& connection,
+    Ork1NetStream(Ork1Object& object, Movie* maker, SecurityContext* asker, NetConnection& connection,
                   std::string peer)
         : NetStream(connection, maker, asker, {.waitsAtTheEnd = object.player().ork1->version() <= 7},
                     std::move(peer)),

@@ -20,7 +20,7 @@ constexpr int32_t kLastPort = 65535;
 // Goes with its script object.
 class XmlSocket final : public GCFinalizable, public ScriptSocket, public MadeOnRequest {
   public:
-    XmlSocket(Ork1Object& object, MovieThread* maker)
+    XmlSocket(Ork1Object& object, Movie* maker)
         : ScriptSocket(object.player(), maker), MadeOnRequest(object.player()) {
         object_ = object.weakClipHandle();
     }
@@ -87,7 +87,7 @@ XmlSocket* socketOf(Ork1Object* object) {
     return isOne ? static_cast<XmlSocket*>(object->behind().nativeObject.get()) : nullptr;
 }
 
-XmlSocket* makeSocket(Ork1Object& object, MovieThread* maker) {
+XmlSocket* makeSocket(Ork1Object& object, Movie* maker) {
     if (object.kind != kPlainObject || object.behind().nativeObject) return nullptr;
     auto* const socket = gcNew<XmlSocket>(object.player().gc, 0, object, maker);
     object.ensureExtension().nativeObject = socket;

@@ -8,7 +8,7 @@
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/core/printing.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
 
@@ -102,7 +102,7 @@ void addPage(Ork1NativeCall& call) {
     DisplayObject* clip = nullptr;
     if (target.isNumber()) {
         const std::string level = "_level" + std::to_string(machine.toInt32(target));
-        TimelineThread* const found = machine.findTarget(call.clip, level.c_str());
+        Timeline* const found = machine.findTarget(call.clip, level.c_str());
         clip = found ? found->displayObject.get() : nullptr;
     } else {
         clip = call.clipNamedBy(target);

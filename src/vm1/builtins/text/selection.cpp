@@ -8,7 +8,7 @@
 #include "player/core/player.h"
 #include "player/core/user_action.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/bound_variables.h"
 #include "text/classic/editing/selection.h"
 #include "text/classic/script_properties.h"
@@ -26,7 +26,7 @@ bool isButtonOrText(const DisplayObject& object) {
            (object.character->kind == kButtonKind || object.character->kind == kEditTextKind);
 }
 
-Ork1Atom pathOf(Ork1Machine& machine, TimelineThread* clip, const std::string& member = "") {
+Ork1Atom pathOf(Ork1Machine& machine, Timeline* clip, const std::string& member = "") {
     CharBuffer path;
     machine.getTargetPath(clip, '.', &path);
     return machine.text((path.text() + member).c_str(), getMovieVersion(clip->movie));
@@ -38,7 +38,7 @@ Ork1Atom pathOfField(Ork1Machine& machine, DisplayObject& object) {
     const TextField* field = TextField::of(object);
     if (!field || field->variableName.empty()) return Ork1Atom::null();
     const char* variable;
-    TimelineThread* clip =
+    Timeline* clip =
         machine.findTargetOrLevel(field->variableName.c_str(), object.scopeTimeline(), &variable);
     return clip ? pathOf(machine, clip, std::string(".") + variable) : Ork1Atom::null();
 }
@@ -74,7 +74,7 @@ DisplayObject* takerOfFocus(DisplayObject* object) {
 }
 
 bool mayUse(Ork1Machine& machine, const TextField& field) {
-    const TimelineThread* clip = field.displayObject->timeline;
+    const Timeline* clip = field.displayObject->timeline;
     return !clip || !clip->scriptObject || machine.canAccessObject(clip->scriptObject, Access::kUse);
 }
 

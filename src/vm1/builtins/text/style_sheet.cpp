@@ -51,7 +51,7 @@ void update(Ork1NativeCall& call) {
     };
     DisplayObject& stage = *call.player.displayList.stageRoot;
     forEachThatStays(stage, usesIt, restyle);
-    const std::vector<MovieThread*>& movies = call.player.loadedMovies;
+    const std::vector<Movie*>& movies = call.player.loadedMovies;
     for (size_t i = 0; i < movies.size(); ++i) {  // scripts may load and unload some
         DisplayObject* const guest = movies[i]->displayObject;
         if (guest && isOldGuest(*guest) && &topOf(*guest) != &stage)

@@ -2,7 +2,7 @@
 #include <string>
 
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/script_properties.h"
 #include "text/classic/script_text_format.h"
@@ -22,7 +22,7 @@ struct Extent {
     double width = 0, height = 0, ascent = 0, descent = 0;  // pixels
 };
 
-bool isEmbedded(const MovieThread& movie, const TextFormatRecord& record, int version) {
+bool isEmbedded(const Movie& movie, const TextFormatRecord& record, int version) {
     const char* name = record.name(version).c_str();
     const FontCharacter* font = movie.findFont(name, static_cast<uint8_t>(record.styleFlags), false);
     return *name && (movie.findExport(name) || (font && font->glyphCount));
@@ -36,7 +36,7 @@ Extent measureInClip(Ork1Machine& machine, DisplayObject& clip, const ScriptText
     if (!field) return {};
     TextFormatRecord record;
     format.applyToRecord(&record, machine.version());
-    const MovieThread& main = mainMovieSeenFrom(clip.timeline, machine.player);
+    const Movie& main = mainMovieSeenFrom(clip.timeline, machine.player);
     field->setFlag(TextField::kUseOutlines, isEmbedded(main, record, machine.version()));
     field->setFlag(TextField::kWordWrap, wrapWidth != 0);
     setNewTextFormat(*field, format);
@@ -51,7 +51,7 @@ Extent measureInClip(Ork1Machine& machine, DisplayObject& clip, const ScriptText
 }
 
 // Older movies: in the device's fonts, and without wrapping.
-Extent measureAlone(Ork1Machine& machine, MovieThread& movie, const ScriptTextFormat& format,
+Extent measureAlone(Ork1Machine& machine, Movie& movie, const ScriptTextFormat& format,
                     const std::string& text) {
     TextFormatRecord record;
     format.applyToRecord(&record, machine.version());
@@ -71,7 +71,7 @@ void getTextExtent(Ork1NativeCall& call) {
     const std::string text = bytesOf(machine, call.arguments[0]);
     const int32_t wrapWidth = machine.toInt32(call.argument(1));
 
-    TimelineThread& clip = CodePlace(machine, call.clip).clip;
+    Timeline& clip = CodePlace(machine, call.clip).clip;
     Extent extent;
     if (!text.empty() && machine.version() < 7) {
         extent = measureAlone(machine, *clip.movie, *format, text);

@@ -5,7 +5,7 @@
 
 #include "platform/host/font.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/bound_variables.h"
 #include "text/classic/lines/reflow.h"
 #include "text/classic/link_writers.h"

@@ -5,7 +5,7 @@
 
 #include "display/display_object.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "text/classic/aa/antialias_tables.h"
 #include "text/classic/aa/glyph_render_context.h"
 #include "vm1/builtins/native_call.h"
@@ -22,7 +22,7 @@ void readNumber(Ork1Machine& machine, Ork1Object* object, const char* name, floa
 void setTable(Ork1NativeCall& call) {
     constexpr std::string_view kStyles[] = {"normal", "bold", "italic", "bolditalic"};
     Ork1Machine& machine = call.machine();
-    MovieThread* movie = call.player.currentMovie;
+    Movie* movie = call.player.currentMovie;
     if (!movie || !call.argument(3).isObject() ||
         !std::all_of(call.arguments, call.arguments + 3, std::mem_fn(&Ork1Atom::isText)))
         return;
@@ -50,29 +50,28 @@ void construct(Ork1NativeCall& call) {
 }
 
 void getMode(Ork1NativeCall& call) {
-    const MovieThread* movie = call.player.currentMovie;
+    const Movie* movie = call.player.currentMovie;
     if (!movie) return;
     const int32_t mode = movie->antialiasMode;
-    call.result = call.machine().text(mode == 1                                    ? "on"
-                                      : mode == MovieThread::kDefaultAntialiasMode ? "default"
-                                                                                   : "off");
+    call.result = call.machine().text(mode == 1                              ? "on"
+                                      : mode == Movie::kDefaultAntialiasMode ? "default"
+                                                                             : "off");
 }
 
 void setMode(Ork1NativeCall& call) {
     const std::string mode = bytesOf(call.machine(), call.argument(0));
-    MovieThread* movie = call.clip ? call.clip->movie : call.player.currentMovie;
-    if (movie)
-        setAntialiasMode(*movie, mode == "default" ? MovieThread::kDefaultAntialiasMode : mode == "on");
+    Movie* movie = call.clip ? call.clip->movie : call.player.currentMovie;
+    if (movie) setAntialiasMode(*movie, mode == "default" ? Movie::kDefaultAntialiasMode : mode == "on");
 }
 
 void getMaxLevel(Ork1NativeCall& call) {
-    if (const MovieThread* movie = call.player.currentMovie)
+    if (const Movie* movie = call.player.currentMovie)
         call.result = call.machine().integer(movie->antialiasMaxLevel);
 }
 
 void setMaxLevel(Ork1NativeCall& call) {
     const int32_t level = truncToInt(call.machine().toNumber(call.argument(0)));
-    if (MovieThread* movie = call.player.currentMovie) setAntialiasMaxLevel(*movie, level);
+    if (Movie* movie = call.player.currentMovie) setAntialiasMaxLevel(*movie, level);
 }
 
 void getDisplayMode(Ork1NativeCall& call) {

@@ -3,7 +3,7 @@
 #include "media/sound/mp3/mp3_audio_decoder.h"
 #include "platform/host/clock.h"
 #include "player/core/printing.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/media/sound/stage.h"
 
 namespace {
@@ -194,7 +194,7 @@ TEST(StreamSounds, WaitForAMovieThatIsStillArriving) {
                                         frames(1, 30, 4410) + "#frame +2\nstop();")
                             .bytes;
     Stage stage("");
-    MovieThread* root = stage.player->openLevel(0);
+    Movie* root = stage.player->openLevel(0);
     root->url = stage.player->url;
     size_t sent = 0;
     auto arrive = [&](size_t upTo) { root->pushData(&movie[sent], uint32_t(upTo - sent)), sent = upTo; };

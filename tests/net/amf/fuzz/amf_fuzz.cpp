@@ -13,7 +13,7 @@
 #include "platform/headless/headless.h"
 #include "player/core/lifetime.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "security/scoped_context.h"
 
 namespace {
@@ -35,7 +35,7 @@ stop();
 struct Machines {
     Machines() : player(&globals) {
         host::useRealClock(true);
-        MovieThread* const movie = player.openLevel(0);
+        Movie* const movie = player.openLevel(0);
         const odc::Bytes bytes = odc::buildMovie(kMovie, ".", odc::Language::kOd3).bytes;
         movie->setTotalBytes(int32_t(bytes.size()));
         movie->pushData(reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(bytes.size()));

@@ -4,7 +4,7 @@
 #include "net/streaming/shared_object_link.h"
 #include "player/core/playback.h"
 #include "player/core/player.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/media/sound/stage.h"
 #include "vm1/builtins/net/streams.h"
 #include "vm1/ork1_machine.h"

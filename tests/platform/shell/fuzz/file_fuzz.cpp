@@ -14,7 +14,7 @@
 #include "platform/shell/application.h"
 #include "platform/shell/standalone_player.h"
 #include "player/core/script_run.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/support/movie_mutation.h"
 
 namespace {
@@ -36,7 +36,7 @@ void playFile(const uint8_t* data, size_t size) {
     Application application;
     application.globals.config.scriptStuckTimeout = kPatience;
     StandalonePlayer* const player = application.open(emptyMoviePath.c_str());
-    MovieThread* const movie = player->openLevel(0);
+    Movie* const movie = player->openLevel(0);
     player->scriptRun.scriptTimeout = kPatience;
     player->url.set(("file://" + emptyMoviePath).c_str());
     movie->url = movie->initialUrl = player->url;

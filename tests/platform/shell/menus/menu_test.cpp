@@ -3,7 +3,7 @@
 #include "platform/shell/menus/menus.h"
 #include "player/core/file_dialogs.h"
 #include "player/core/stage_view.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "tests/platform/shell/program_test.h"
 #include "text/classic/editing/clipboard_text.h"
 #include "vm1/object/ork1_object.h"
@@ -42,7 +42,7 @@ struct MenuTest : testing::Test {
 TEST_F(MenuTest, EveryCommandActsFromItsMenuAndByItsShortcut) {
     host::Window* window =
         open("m.zmv", "#movie 8 100x100 20\n#box b 50 50 0000FF\n#place b - 1\n#frame +9\n");
-    const TimelineThread& movie = *player->rootMovie;
+    const Timeline& movie = *player->rootMovie;
     host::sendMenu(window, kViewMenu, 5);  // nothing is zoomed
     EXPECT_TRUE(player->stageView.zoomRectangle.isEmpty());
     host::sendMenu(window, kViewMenu, 4);
@@ -58,16 +58,16 @@ TEST_F(MenuTest, EveryCommandActsFromItsMenuAndByItsShortcut) {
     host::sendMenu(window, kQualityMenu, 1);
     EXPECT_STREQ(player->qualityName(), "LOW");
 
-    EXPECT_TRUE(movie.state & TimelineThread::kPlaying);
+    EXPECT_TRUE(movie.state & Timeline::kPlaying);
     ctrl("", 0x24);  // Return
-    EXPECT_FALSE(movie.state & TimelineThread::kPlaying);
+    EXPECT_FALSE(movie.state & Timeline::kPlaying);
     const int32_t stoppedAt = movie.currentFrame;
     host::step(200);
     EXPECT_EQ(movie.currentFrame, stoppedAt);
     ctrl("r");
     EXPECT_EQ(movie.currentFrame, 0);
     host::sendMenu(window, kControlMenu, 7);
-    EXPECT_FALSE(movie.state & TimelineThread::kLoop);
+    EXPECT_FALSE(movie.state & Timeline::kLoop);
 
     ctrl("f");
     EXPECT_TRUE(player->isFullScreen());

@@ -176,7 +176,7 @@ TEST_F(SmoothTextTest, StaticTextIsFittedToo) {
 
 TEST_F(SmoothTextTest, CutoffsComeFromTheTablesAndTheSettings) {
     TextRenderSettings settings = ensureTextRenderSettings(*place({.version = 9}).displayObject);
-    MovieThread& movie = *player->rootMovie;
+    Movie& movie = *player->rootMovie;
     auto expect = [&](float size, uint32_t color, float inside, float outside, bool builtinOnly = false) {
         const GlyphStyle style = resolveAntialiasRow(*movie.fonts[0], size, color, settings, builtinOnly);
         EXPECT_NEAR(style.adjustedInside, inside, 1e-4) << size;

@@ -10,7 +10,7 @@
 #include "foundation/url.h"
 #include "player/movie/character_dictionary.h"
 #include "player/movie/movie_bytes.h"
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 
 class Ork1CodeCache;
 struct AntialiasTableList;
@@ -28,7 +28,7 @@ struct MovieAttachment {
 // Whoever loads it calls setTotalBytes(), pushData() with pieces of any size, endData() and loadComplete().
 // Definitions are read as soon as their tag has arrived, frames run when they are complete. The first frame
 // runs by itself, and the scripts that it queues right after it.
-class MovieThread : public TimelineThread {
+class Movie : public Timeline {
   public:
     // By the first bytes of what is loaded.
     enum ContentKind : uint8_t { kNothing = 0, kMovie = 1, kJpeg = 2, kMp3 = 4, kPng = 16, kGif = 32 };
@@ -43,9 +43,9 @@ class MovieThread : public TimelineThread {
     static constexpr int32_t kGlobalLevel =
         15999;  // the movie that defines the first machine's built-in classes
 
-    static MovieThread* create(Player* player);  // null when there is no memory
-    explicit MovieThread(Player* player);
-    ~MovieThread() override;
+    static Movie* create(Player* player);  // null when there is no memory
+    explicit Movie(Player* player);
+    ~Movie() override;
 
     // --- movie_stream.cpp: data arrives
     void setTotalBytes(int32_t total);  // -1: unknown
@@ -68,7 +68,7 @@ class MovieThread : public TimelineThread {
     bool awaitsStep() const;  // it is there, and starts with the next one
     void startIfReady();
 
-    // --- movie_thread.cpp
+    // --- movie.cpp
     void lendTo(SecurityContext* loader);  // whose scripts may use the empty movie
     void leaveStage();                     // its loads and timers end
     void reset();                          // empty, for another movie; the script object stays
@@ -78,7 +78,7 @@ class MovieThread : public TimelineThread {
     bool containsAddress(const uint8_t* p) const { return bytes && bytes->contains(p); }
     bool usesOrk2() const { return fileAttributes & kUseOrk2; }
     bool isRoot() const;
-    MovieThread* movieAround() const;  // also of one that fills a level; null: it is the root
+    Movie* movieAround() const;  // also of one that fills a level; null: it is the root
 
     Character* findExport(const char* name) const;
     Character* characterOfClass(const char* name);  // of the second script machine; null: none
@@ -95,17 +95,17 @@ class MovieThread : public TimelineThread {
 
     // --- imports.cpp: characters of other movies. Frames behind an import wait until it has finished.
     void importCharacters(const char* url, const std::vector<uint16_t>& ids);
-    void finishImport(MovieThread* source);  // null: it could not be loaded
+    void finishImport(Movie* source);  // null: it could not be loaded
     bool isImporting() const { return !importedIds_.empty(); }
-    void handToImporter();         // when its load has ended
-    Member<MovieThread> importer;  // that this movie is loaded for, or null
+    void handToImporter();   // when its load has ended
+    Member<Movie> importer;  // that this movie is loaded for, or null
 
     int32_t levelNumber = 0;
-    Member<MovieThread> nextLevel;
-    Member<MovieThread> parentMovie;  // that it was loaded into, or null
+    Member<Movie> nextLevel;
+    Member<Movie> parentMovie;  // that it was loaded into, or null
     // Whose classes it shares: the outermost movie's of its site, around or importing it. Copies of a guest
     // in another site's page of the first script machine share those of the first copy. Null: it has its own.
-    Member<MovieThread> home;
+    Member<Movie> home;
     Member<GCRefCounted> classLibrary;  // of the second script machine, for all movies with this home
 
     int32_t totalBytes = -1;     // as announced by whoever loads it
@@ -159,7 +159,7 @@ class MovieThread : public TimelineThread {
 
   private:
     struct ImportedMovie {  // collected; keeps the characters that aliases stand for
-        Member<MovieThread> source;
+        Member<Movie> source;
         Member<ImportedMovie> next;
     };
     struct EndInflate {
@@ -175,7 +175,7 @@ class MovieThread : public TimelineThread {
     void appendData(const uint8_t* data, uint32_t count);
     bool openMovie();
     SecurityContext* ownRights() const;
-    MovieThread* findHome(const SecurityContext& own) const;
+    Movie* findHome(const SecurityContext& own) const;
     bool readFileAttributes(TagReader tags);
     void readDefinitions();
     struct Ahead {
@@ -209,10 +209,10 @@ class MovieThread : public TimelineThread {
 struct ByteCounts {
     int64_t loaded, total;  // 0 while unknown
 };
-ByteCounts byteCountsOf(const TimelineThread& clip);
+ByteCounts byteCountsOf(const Timeline& clip);
 
 // The movie's version; before its header has arrived that of the movie around it; 10 when nothing is known.
-inline int getMovieVersion(const MovieThread* movie) {
+inline int getMovieVersion(const Movie* movie) {
     for (; movie; movie = movie->parentMovie) {
         if (movie->version) return movie->version;
     }

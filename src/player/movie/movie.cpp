@@ -1,4 +1,4 @@
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 
 #include <zlib.h>
 
@@ -17,11 +17,11 @@
 #include "vm1/object/code_cache.h"
 #include "vm1/object/ork1_object.h"
 
-MovieThread::MovieThread(Player* player) : TimelineThread(player) {
+Movie::Movie(Player* player) : Timeline(player) {
     movie = this;
 }
 
-MovieThread::~MovieThread() {
+Movie::~Movie() {
     forgetDamage(*this);
     if (player->lifetime.onlyFinalizersLeft) return;
     if (opened_) std::erase(player->loadedMovies, this);
@@ -29,16 +29,16 @@ MovieThread::~MovieThread() {
     player->holdMovieData(std::move(bytes));
 }
 
-MovieThread* MovieThread::create(Player* player) {
-    return gcNew<MovieThread>(player->gc, 0, player);
+Movie* Movie::create(Player* player) {
+    return gcNew<Movie>(player->gc, 0, player);
 }
 
-void MovieThread::EndInflate::operator()(z_stream_s* stream) const {
+void Movie::EndInflate::operator()(z_stream_s* stream) const {
     inflateEnd(stream);
     delete stream;
 }
 
-void MovieThread::reset() {
+void Movie::reset() {
     std::erase(player->loadedMovies, this);
     stop();
     sound_calls::timelineGone(*this);
@@ -96,12 +96,12 @@ void MovieThread::reset() {
     image_.clear();
 }
 
-void MovieThread::lendTo(SecurityContext* loader) {
+void Movie::lendTo(SecurityContext* loader) {
     securityContext = loader;
     if (scriptObject) scriptObject->securityContext = loader;
 }
 
-void MovieThread::leaveStage() {
+void Movie::leaveStage() {
     stop();
     sound_calls::timelineGone(*this);
     player->stopMovieActivity(this);
@@ -114,15 +114,15 @@ void MovieThread::leaveStage() {
     scriptObject = nullptr;
 }
 
-bool MovieThread::isRoot() const {
+bool Movie::isRoot() const {
     return player->rootMovie == this;
 }
 
-MovieThread* MovieThread::movieAround() const {
+Movie* Movie::movieAround() const {
     return isRoot() ? nullptr : parentMovie ? parentMovie.get() : player->rootMovie.get();
 }
 
-void MovieThread::addExport(const char* name, uint16_t id) {
+void Movie::addExport(const char* name, uint16_t id) {
     if (!exports_) {
         exports_ = std::make_unique<StringHashTable>(64, caseSensitive ? StringHashTable::kCaseSensitive : 0);
     }
@@ -130,33 +130,33 @@ void MovieThread::addExport(const char* name, uint16_t id) {
     exportNames_[id].push_back(name);
 }
 
-std::span<const char* const> MovieThread::exportNamesOf(const Character& character) const {
+std::span<const char* const> Movie::exportNamesOf(const Character& character) const {
     const auto names = exportNames_.find(character.id);
     if (names == exportNames_.end() || dictionary.find(character.id) != &character) return {};
     return names->second;
 }
 
-Character* MovieThread::findExport(const char* name) const {
+Character* Movie::findExport(const char* name) const {
     HashTable::Word id;
     bool known = exports_ && exports_->lookup(reinterpret_cast<HashTable::Word>(name), &id);
     return known ? dictionary.find(static_cast<uint16_t>(id)) : nullptr;
 }
 
-Character* MovieThread::emptySpriteCharacter() {
+Character* Movie::emptySpriteCharacter() {
     auto* const sprite = dictionary.own<SpriteCharacter>(this, CharacterDictionary::kEmptyClipId);
     sprite->frameCount = 1;
     return sprite;
 }
 
-Character* MovieThread::emptyShapeCharacter() {
+Character* Movie::emptyShapeCharacter() {
     return dictionary.own<ShapeCharacter>(this, CharacterDictionary::kEmptyShapeId, kTagShape1);
 }
 
-Character* MovieThread::emptyButtonCharacter() {
+Character* Movie::emptyButtonCharacter() {
     return dictionary.own<ButtonCharacter>(this, CharacterDictionary::kEmptyButtonId, kTagButton2);
 }
 
-FontCharacter* MovieThread::findFont(const char* name, uint8_t style, bool ofTag91) const {
+FontCharacter* Movie::findFont(const char* name, uint8_t style, bool ofTag91) const {
     constexpr uint8_t kStyle = FontCharacter::kBold | FontCharacter::kItalic | FontCharacter::kShiftJis;
     for (FontCharacter* font : fonts) {
         const bool fits = (font->tagCode == kTagFont4) == ofTag91 && (font->flags & kStyle) == style;
@@ -165,20 +165,20 @@ FontCharacter* MovieThread::findFont(const char* name, uint8_t style, bool ofTag
     return nullptr;
 }
 
-Character* MovieThread::characterOfClass(const char* name) {
+Character* Movie::characterOfClass(const char* name) {
     return name && usesOrk2() ? api_calls::characterOfClass(*this, name) : nullptr;
 }
 
 // Headers can be wrong, or leave it to the sender to tell.
-static int64_t lengthOf(const MovieThread& movie) {
+static int64_t lengthOf(const Movie& movie) {
     if (movie.hasEnded() && !movie.hasFailed()) return movie.bytes->size();
     const uint32_t declared = movie.bytes->capacity();
     return declared < MovieBytes::kMaxSize ? declared : std::max(movie.totalBytes, 0);
 }
 
-ByteCounts byteCountsOf(const TimelineThread& clip) {
-    const MovieThread& movie = *clip.movie;
-    if (movie.contentKind > MovieThread::kMovie) return {movie.bytesReceived, std::max(movie.totalBytes, 0)};
+ByteCounts byteCountsOf(const Timeline& clip) {
+    const Movie& movie = *clip.movie;
+    if (movie.contentKind > Movie::kMovie) return {movie.bytesReceived, std::max(movie.totalBytes, 0)};
     if (&clip == &movie) return movie.bytes ? ByteCounts{movie.bytes->size(), lengthOf(movie)} : ByteCounts{};
     const Character* character = clip.displayObject ? clip.displayObject->character : nullptr;
     const uint32_t length = character && character->kind == kSpriteKind ? character->dataLength : 0;

@@ -15,7 +15,7 @@ class ActionQueue;
 struct Character;
 class DisplayList;
 class DisplayObject;
-class MovieThread;
+class Movie;
 class Ork1Object;
 class Player;
 
@@ -24,13 +24,13 @@ struct TimelineAttachment {
     virtual ~TimelineAttachment() = default;
 };
 
-// A timeline that plays: the frames of a sprite, or of a movie (MovieThread), and where it is in them.
+// A timeline that plays: the frames of a sprite, or of a movie (Movie), and where it is in them.
 // Buttons, texts and videos have one too, without frames, because scripts see them as clips.
 //
 // Collected. Its display object holds it, and it holds the display object; the display list's `timelines`
 // names it weakly. Frames count from 0, positions from the movie's first byte. Running a frame may run
 // scripts that move this same playhead or remove the clip: whoever removes it calls dispose(), never delete.
-class TimelineThread : public GCFinalizable {
+class Timeline : public GCFinalizable {
   public:
     enum State : uint32_t {
         kLoop = 1,
@@ -41,11 +41,11 @@ class TimelineThread : public GCFinalizable {
         kUnloadSent = 0x200,
     };
 
-    explicit TimelineThread(Player* player);
-    ~TimelineThread() override;
+    explicit Timeline(Player* player);
+    ~Timeline() override;
     void dispose();
 
-    // --- timeline_thread.cpp
+    // --- timeline.cpp
     // The frames: tags from `firstTag` on, up to `end`.
     void setFrames(std::shared_ptr<MovieBytes> bytes, uint32_t firstTag, uint32_t end, int32_t frameCount);
 
@@ -87,13 +87,13 @@ class TimelineThread : public GCFinalizable {
     void runConstructEvent();  // at once
 
     // --- script_object.cpp: what scripts see of the clip
-    void ensureScriptObject(MovieThread* movie, bool create);
+    void ensureScriptObject(Movie* movie, bool create);
     void attachScriptObject(DisplayList* list, bool create, bool registerTimeline);
     void applyInitObject();
 
     Player* player;
     DisplayList* displayList = nullptr;
-    Member<MovieThread> movie;  // for a movie itself
+    Member<Movie> movie;  // for a movie itself
     Member<DisplayObject> displayObject;
     Member<Ork1Object> scriptObject;
     Member<Ork1Object> pendingInitObject;  // its members go to the script object once the clip is set up

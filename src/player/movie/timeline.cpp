@@ -1,4 +1,4 @@
-#include "player/movie/timeline_thread.h"
+#include "player/movie/timeline.h"
 
 #include <algorithm>
 
@@ -16,34 +16,34 @@
 #include "player/movie/control_tags.h"
 #include "player/movie/damage.h"
 #include "player/movie/exports.h"
-#include "player/movie/movie_thread.h"
+#include "player/movie/movie.h"
 #include "player/movie/moving_timeline.h"
 #include "player/movie/tags.h"
 #include "security/context.h"
 #include "vm1/object/ork1_object.h"
 
-TimelineThread::TimelineThread(Player* player) : player(player) {}
+Timeline::Timeline(Player* player) : player(player) {}
 
-TimelineThread::~TimelineThread() {
+Timeline::~Timeline() {
     if (displayList && !player->lifetime.onlyFinalizersLeft) displayList->forgetTimeline(this);
 }
 
 // --- What is on the stack
 
 // While it lives, a frame or a move of the timeline is on the stack.
-class TimelineThread::Running final : MovingTimeline {
+class Timeline::Running final : MovingTimeline {
   public:
-    explicit Running(TimelineThread* timeline) : MovingTimeline(*timeline), timeline_(timeline) {
+    explicit Running(Timeline* timeline) : MovingTimeline(*timeline), timeline_(timeline) {
         ++timeline->running_;
     }
     ~Running() override { --timeline_->running_; }
     bool isInFrame() const override { return timeline_->inFrame_; }
 
   private:
-    TimelineThread* timeline_;
+    Timeline* timeline_;
 };
 
-void TimelineThread::dispose() {
+void Timeline::dispose() {
     // Scripts may hold its object for longer: to them it is no clip any more.
     if (scriptObject && scriptObject->getDisplayObject() == this) {
         static_cast<Ork1ClipObject*>(scriptObject.get())->timeline = nullptr;
@@ -60,8 +60,8 @@ void TimelineThread::dispose() {
     displayList = nullptr;
 }
 
-void TimelineThread::setFrames(std::shared_ptr<MovieBytes> newBytes, uint32_t firstTag, uint32_t end,
-                               int32_t count) {
+void Timeline::setFrames(std::shared_ptr<MovieBytes> newBytes, uint32_t firstTag, uint32_t end,
+                         int32_t count) {
     bytes = std::move(newBytes);
     firstTag_ = firstTag;
     frames_ = TagReader(bytes ? bytes->data() : nullptr, firstTag, end);
@@ -75,14 +75,14 @@ void TimelineThread::setFrames(std::shared_ptr<MovieBytes> newBytes, uint32_t fi
 }
 
 // The frames end there.
-void TimelineThread::reportDamage() {
+void Timeline::reportDamage() {
     status = -1;
     ::reportDamage(*movie, "a tag", frames_.position);
 }
 
 // --- Running frames
 
-TimelineThread::Outcome TimelineThread::runFrame(int32_t frame, bool isPassed) {
+Timeline::Outcome Timeline::runFrame(int32_t frame, bool isPassed) {
     const bool isMissing = frame > 0 && bytes && TagReader(frames_).readTagHeader(bytes->size()) == kTagEnd;
     if (isMissing) {  // fewer frames than declared
         frameCount = frame;
@@ -95,7 +95,7 @@ TimelineThread::Outcome TimelineThread::runFrame(int32_t frame, bool isPassed) {
     return outcome;
 }
 
-TimelineThread::Outcome TimelineThread::runRestOfFrame(bool isPassed) {
+Timeline::Outcome Timeline::runRestOfFrame(bool isPassed) {
     const bool silent = isPassed || PageView::of(displayObject);
     const uint32_t move = ++moves_;
     const std::shared_ptr<MovieBytes> keep = bytes;
@@ -129,7 +129,7 @@ TimelineThread::Outcome TimelineThread::runRestOfFrame(bool isPassed) {
 
 // In the second machine: its constructor, or that of a clip around it, has yet to run. Frames that pass until
 // then would have no scripts.
-static bool awaitsConstruction(const TimelineThread& timeline) {
+static bool awaitsConstruction(const Timeline& timeline) {
     if (!timeline.movie->usesOrk2()) return false;
     for (const DisplayObject* o = timeline.displayObject; o && !o->ork2Object(); o = o->parent) {
         if (o->hasFlag(DisplayObject::kAwaitsOrk2Object)) return true;
@@ -138,12 +138,12 @@ static bool awaitsConstruction(const TimelineThread& timeline) {
 }
 
 // The classes of a main timeline's frame are made before its clips. Their code may do anything.
-static void readCodeOf(const TimelineThread& timeline, int32_t frame) {
-    MovieThread& movie = *timeline.movie;
+static void readCodeOf(const Timeline& timeline, int32_t frame) {
+    Movie& movie = *timeline.movie;
     if (&timeline == &movie && movie.usesOrk2()) api_calls::frameReached(movie, frame);
 }
 
-void TimelineThread::step() {
+void Timeline::step() {
     // Whoever shows a timeline runs its first frame.
     const bool isDue = (state & kPlaying) || awaitedFrame_ >= 0;
     if (!isDue || (state & kAwaitsScript) || currentFrame < 0 || status) return;
@@ -171,22 +171,22 @@ void TimelineThread::step() {
     }
 }
 
-void TimelineThread::play() {
+void Timeline::play() {
     if (!(state & kLoop) && currentFrame > 0 && currentFrame == frameCount - 1) seekFrame(0);
     state |= kPlaying;
 }
 
-void TimelineThread::stop() {
+void Timeline::stop() {
     state &= ~kPlaying;
     sound_calls::stopStream(*this);
 }
 
-void TimelineThread::gotoFrame(int32_t frame) {
+void Timeline::gotoFrame(int32_t frame) {
     stop();
     seekFrame(frame);
 }
 
-void TimelineThread::rewind() {
+void Timeline::rewind() {
     furthest_ = furthestPosition();
     frames_.position = firstTag_;
     currentFrame = -1;
@@ -194,7 +194,7 @@ void TimelineThread::rewind() {
     ++moves_;
 }
 
-void TimelineThread::advanceTo(int32_t frame) {
+void Timeline::advanceTo(int32_t frame) {
     if (inFrame_ && runRestOfFrame(true) != kDone) return;
     while (currentFrame < frame) {
         const int32_t next = currentFrame + 1;
@@ -202,7 +202,7 @@ void TimelineThread::advanceTo(int32_t frame) {
     }
 }
 
-int TimelineThread::seekFrame(int32_t frame) {
+int Timeline::seekFrame(int32_t frame) {
     const int32_t last = std::min(framesLoaded(), frameCount) - 1;
     if (status || last < 0) return status;
     const int32_t arrived = frame > last ? std::min(framesArrived(), frameCount) : 0;
@@ -225,7 +225,7 @@ int TimelineThread::seekFrame(int32_t frame) {
 }
 
 // It has arrived when what is not there any more hears that it goes: its handlers may move it again.
-void TimelineThread::seekBack(int32_t frame) {
+void Timeline::seekBack(int32_t frame) {
     const Running running(this);
     DisplayList& list = *displayList;
     const Member<DisplayObject> clip = displayObject;
@@ -236,7 +236,7 @@ void TimelineThread::seekBack(int32_t frame) {
     if (clip) list.leaveAfterSeek(*clip, leaving);
 }
 
-void TimelineThread::returnTo(const Playhead& playhead) {
+void Timeline::returnTo(const Playhead& playhead) {
     furthest_ = furthestPosition();
     frames_.position = playhead.position;
     moves_ = playhead.moves;
@@ -247,7 +247,7 @@ void TimelineThread::returnTo(const Playhead& playhead) {
 
 // --- Labels
 
-int32_t TimelineThread::findFrameLabel(const char* label, int32_t firstFrame, bool caseSensitive) {
+int32_t Timeline::findFrameLabel(const char* label, int32_t firstFrame, bool caseSensitive) {
     if (!bytes) return -1;
     TagReader reader = firstTag();
     for (int32_t frame = 0;;) {
@@ -264,7 +264,7 @@ int32_t TimelineThread::findFrameLabel(const char* label, int32_t firstFrame, bo
     }
 }
 
-const char* TimelineThread::currentFrameLabel(int32_t wanted) {
+const char* Timeline::currentFrameLabel(int32_t wanted) {
     if (!bytes) return nullptr;
     TagReader reader = firstTag();
     for (int32_t frame = 0; frame <= wanted;) {
@@ -278,7 +278,7 @@ const char* TimelineThread::currentFrameLabel(int32_t wanted) {
     return nullptr;
 }
 
-bool TimelineThread::findTags(int32_t frame, TagReader* out) {
+bool Timeline::findTags(int32_t frame, TagReader* out) {
     if (!bytes) return false;
     for (*out = firstTag(); frame > 0; out->position = out->tagEnd) {
         const int code = out->readTagHeader(bytes->size());
@@ -289,6 +289,6 @@ bool TimelineThread::findTags(int32_t frame, TagReader* out) {
     return true;
 }
 
-Character* TimelineThread::findExportedCharacter(const char* name) const {
+Character* Timeline::findExportedCharacter(const char* name) const {
     return findExportFor(nullptr, *this, name);
 }
