@@ -79,8 +79,7 @@ bool text_calls::key(DisplayObject& object, const KeyEvent& event) {
     return used;
 }
 
-// A click brings its own selection. Whoever comes by the Tab key can type over a line that is there, but goes
-// on in a longer text where he has left it.
+// A click brings its own selection.
 void text_calls::focus(DisplayObject& object, bool gained, Player::FocusReason reason) {
     withField(object, [=](TextField& field) {
         field.changed = true;
@@ -89,9 +88,7 @@ void text_calls::focus(DisplayObject& object, bool gained, Player::FocusReason r
         field.player.restartCaretBlink();
         field.overwriteMode = field.player.devices.overwritesText;
         updateBoundTextField(field);
-        const bool isLine = !(field.flags & (TextField::kMultiline | TextField::kWordWrap));
-        if (reason == Player::kFocusByKey && isLine) field.savedSelectionStart = field.savedSelectionEnd = -1;
-        if (reason != Player::kFocusByMouse) restoreSelection(field);
+        if (reason != Player::kFocusByMouse) restoreSelection(field, reason == Player::kFocusByKey);
     });
 }
 

@@ -76,7 +76,15 @@ TextPosition caretPosition(const TextField& field) {
     return {at.line - 1, field.lineLength(at.line - 1)};
 }
 
-void restoreSelection(TextField& field) {
+// Whoever comes by the Tab key can type over a single line, and over a password, which he cannot read. In a
+// longer text he goes on where he has left it.
+static bool isTypedOver(const TextField& field) {
+    return field.hasFlag(TextField::kPassword) ||
+           !(field.flags & (TextField::kMultiline | TextField::kWordWrap));
+}
+
+void restoreSelection(TextField& field, bool byTabKey) {
+    if (byTabKey && isTypedOver(field)) field.savedSelectionStart = field.savedSelectionEnd = -1;
     if (field.savedSelectionStart < 0 && field.savedSelectionEnd < 0) {
         setSelection(field, 0, field.textLength());
     } else {
@@ -86,8 +94,11 @@ void restoreSelection(TextField& field) {
 
 void onFocusLost(TextField& field) {
     field.mouseSelecting = false;
-    field.savedSelectionStart = field.selectionStart;
-    field.savedSelectionEnd = field.selectionEnd;
+    // In the first machine an empty line stays selected: what a script puts there can be typed over, too.
+    if (field.ork2Field() || !isTypedOver(field)) {
+        field.savedSelectionStart = field.selectionStart;
+        field.savedSelectionEnd = field.selectionEnd;
+    }
     if (!field.alwaysShowSelection) setSelection(field, 0, 0, kNoScroll);
 }
 

@@ -18,7 +18,7 @@ void setSelection(TextField& field, int32_t start, int32_t end, uint32_t options
 TextRange selectedRange(const TextField& field);
 TextPosition caretPosition(const TextField& field);
 
-void restoreSelection(TextField& field);  // the focus has come back
+void restoreSelection(TextField& field, bool byTabKey);  // the focus has come back
 void onFocusLost(TextField& field);
 
 // --- Places that the caret goes to
