@@ -14,6 +14,7 @@ void serviceSettings(Player& player);              // at each tick
 bool isPanelShown(const Player& player);           // or about to be
 const DisplayObject* panel(const Player& player);  // it alone has the mouse and the keys; null: there is none
 bool panelTakesInput(const Player& player);        // not before the user has seen it
+bool panelTakesKeys(const Player& player);         // the same, unless he has opened it himself
 void putOffPanel(Player& player);                  // he has pressed something that was not meant for it
 void placePanel(Player& player);                   // the stage lies elsewhere in the window
 

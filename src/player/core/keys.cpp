@@ -51,7 +51,7 @@ void Player::keyDown(const KeyEvent& event) {
     if (!acceptsInput()) return;
     const DisplayObject* const panel = storage_calls::panel(*this);
     const bool movieHears = !panel;  // else the settings panel has the keys
-    if (!movieHears && !storage_calls::panelTakesInput(*this)) return storage_calls::putOffPanel(*this);
+    if (!movieHears && !storage_calls::panelTakesKeys(*this)) return storage_calls::putOffPanel(*this);
     devices.lastKeyEvent = event;
     const DisplayObject* const focus = input.focus.object;
     input.lastKeyContext = focus && focus->timeline ? focus->timeline->movie->securityContext : nullptr;

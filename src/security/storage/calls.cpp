@@ -44,6 +44,10 @@ bool storage_calls::panelTakesInput(const Player& player) {
     return player.storage && player.storage->settings.takesInput();
 }
 
+bool storage_calls::panelTakesKeys(const Player& player) {
+    return player.storage && player.storage->settings.takesKeys();
+}
+
 void storage_calls::putOffPanel(Player& player) {
     if (player.storage) player.storage->settings.putOffInput();
 }

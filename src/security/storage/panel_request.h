@@ -29,5 +29,5 @@ class PanelRequest : public GCRootRegion {
     Player& player;
     const Member<SecurityContext> context;  // of the movie that it is about
     const Topic topic;
-    bool isExpected = false;  // the user has opened the panel himself: what he presses is meant for it
+    bool isExpected = false;  // the user has opened the panel himself: his keys are meant for it
 };

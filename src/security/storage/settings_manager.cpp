@@ -188,8 +188,8 @@ bool SettingsManager::takesInput() const {
     return seenMs_ >= kTimeToSeeMs;
 }
 
-void SettingsManager::putOffInput() {
-    if (shown_ && !shown_->isExpected) seenMs_ = 0;
+bool SettingsManager::takesKeys() const {
+    return takesInput() || (shown_ && shown_->isExpected);
 }
 
 // A long tick counts for little: whatever was pressed while a script kept the player busy is heard before the
@@ -227,7 +227,7 @@ void SettingsManager::showPanel(PanelRequest& request) {
     shown_ = &request;
     isAnswered_ = false;
     lastTick_ = nowMs();
-    seenMs_ = 0;
+    putOffInput();
     player_.saveFocusForPanel();
 
     constexpr uint32_t kPanelNatives = 2107, kAnswer = 98;
@@ -262,7 +262,7 @@ void SettingsManager::placePanel() {
     const std::optional<Point> place = panelPlace();
     const Movie* const movie = shown_ ? player_.findLevel(kPanelLevel) : nullptr;
     if (!place || !movie || !movie->displayObject) return;
-    if (place_ != place) seenMs_ = 0;
+    if (place_ != place) putOffInput();
     place_ = place;
     Matrix toPixels, toStage, matrix;
     player_.displayList.pixelMatrix(&toPixels);

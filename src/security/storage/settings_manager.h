@@ -43,9 +43,10 @@ class SettingsManager {
     void add(std::unique_ptr<PanelRequest> request,
              bool isUrgent);  // an urgent one takes the panel from others
 
-    bool takesInput() const;  // the user has seen the panel by now
-    void putOffInput();       // he has pressed something else, or been elsewhere
-    void placePanel();        // the stage has moved
+    bool takesInput() const;             // the user has seen the panel by now
+    bool takesKeys() const;              // or has opened it himself
+    void putOffInput() { seenMs_ = 0; }  // he has pressed something else, or sees it anew
+    void placePanel();                   // the stage has moved
 
     // What the user has refused a site is asked again only while he clicks or presses a key in its movie.
     bool mayAskAbout(PanelRequest::Topic topic, SecurityContext& context);

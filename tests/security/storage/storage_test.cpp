@@ -740,14 +740,14 @@ TEST_F(Storage, ClicksThatWereMeantForTheMovieAnswerNothing) {
     EXPECT_EQ(stage.trace(), "SharedObject.Flush.Success ");
 }
 
-// Unless he has opened it himself: then he may press keys as fast as he likes.
+// Settings that he has opened himself hear the first key.
 TEST_F(Storage, OnlySettingsThatAMovieOpensWaitForARest) {
     constexpr uint8_t kEscape = 0x35;
     for (const bool byUser : {true, false}) {
         Stage stage(byUser ? "#movie 8" : "#movie 8\nSystem.showSettings(1);");
         SettingsManager& settings = StorageState::of(*stage.player).settings;
         if (byUser) settings.showSettings(SettingsManager::kStorage, nullptr);
-        for (int i = 0; i < 8; ++i) {
+        for (int i = 0; i < (byUser ? 1 : 8); ++i) {
             stage.play(200);
             host::sendKey(stage.player->window(), {.key = kEscape});
             host::sendKey(stage.player->window(), {.key = kEscape, .down = false});
