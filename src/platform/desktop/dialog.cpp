@@ -60,7 +60,7 @@ GtkWidget* makeText(const std::string& text) {
 // The whole text shows when the mouse rests on it.
 GtkWidget* makeAddress(const std::string& address) {
     const std::string text = validText(address);
-    GtkWidget* label = gtk_label_new(nullptr);
+    GtkWidget* label = makeText("");
     PangoLayout* layout = gtk_widget_create_pango_layout(label, nullptr);
     const TextMeasurer measure = [layout](const std::string& part) {
         int width = 0;
@@ -69,13 +69,19 @@ GtkWidget* makeAddress(const std::string& address) {
         return width;
     };
     // As wide as the texts around it, and never wider than the screen.
-    const int width = std::min(measure(std::string(kLineLength, '0')), screenBox(nullptr).w * 3 / 4);
-    const bool isHost = text.find('/') == text.npos;
-    const std::string shown = isHost ? abbreviateText(measure, text, '.', width, Abbreviation::kStart)
-                                     : abbreviateText(measure, text, '/', width, Abbreviation::kMiddle);
+    const int usual = measure(std::string(kLineLength, '0'));
+    const int width = std::min(usual, screenBox(nullptr).w * 3 / 4);
+    gtk_label_set_max_width_chars(GTK_LABEL(label), (kLineLength * width + usual - 1) / usual);
+    const size_t name = text.rfind('/');
+    const bool isHost = name == text.npos;
+    std::string shown = isHost ? abbreviateText(measure, text, '.', width, Abbreviation::kStart)
+                               : abbreviateText(measure, text, '/', width, Abbreviation::kMiddle);
+    // A file is known by its name: one that is too long for a line goes on below.
+    constexpr int kMostLines = 3;
+    if (!isHost && !shown.ends_with(text.substr(name)))
+        shown = abbreviateText(measure, text, '/', kMostLines * width, Abbreviation::kMiddle);
     g_object_unref(layout);
     gtk_label_set_text(GTK_LABEL(label), shown.c_str());
-    gtk_label_set_xalign(GTK_LABEL(label), 0);
     if (shown != text) gtk_widget_set_tooltip_text(label, text.c_str());
     return label;
 }

@@ -760,27 +760,33 @@ TEST_F(Desktop, FormsTakeTextAndEndWithQuit) {
 }
 
 TEST_F(Desktop, AMessageInLargeLettersNamesItsFileAndFitsOnTheScreen) {
-    const std::string file = "/The water cycle, by Marie and Jonas.zmv";
+    const std::string files[] = {
+        "/The water cycle, by Marie and Jonas.zmv",
+        "/The water cycle, and what it means for those who live by the river and for the fields around them, "
+        "by Marie and Jonas.zmv"};
     std::vector<host::Field> fields = {
-        {.kind = host::Field::kAddress, .value = "/home/marie/School/Natural sciences" + file},
+        {.kind = host::Field::kAddress, .value = "/home/marie/School/Natural sciences" + files[0]},
+        {.kind = host::Field::kAddress, .value = "/home/marie/School/Natural sciences" + files[1]},
         {.kind = host::Field::kAddress, .value = "http://" + std::string(1000, 'm')}};
     const auto look = [](void* shown) {
         GtkWidget* const dialog = gtk_grab_get_current();
         EXPECT_LT(gtk_widget_get_allocated_width(dialog), host::screenBox(nullptr).w);
         GList* const rows =
             gtk_container_get_children(GTK_CONTAINER(gtk_dialog_get_content_area(GTK_DIALOG(dialog))));
-        *static_cast<std::string*>(shown) =
-            gtk_label_get_text(GTK_LABEL(gtk_grid_get_child_at(GTK_GRID(rows->data), 0, 0)));
+        for (int row : {0, 1})
+            static_cast<std::vector<std::string>*>(shown)->emplace_back(
+                gtk_label_get_text(GTK_LABEL(gtk_grid_get_child_at(GTK_GRID(rows->data), 0, row))));
         g_list_free(rows);
         gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_CANCEL);
     };
     for (const char* font : {"Sans 10", "Sans 20"}) {
         g_object_set(gtk_settings_get_default(), "gtk-font-name", font, nullptr);
-        std::string shown;
+        std::vector<std::string> shown;
         host::Timer* const reader = host::startTimer(500, 1e6, look, &shown);
         host::runForm(sketch.window, "Form", fields, {"OK"});
         host::stopTimer(reader);
-        EXPECT_TRUE(shown.ends_with(file)) << shown;
+        ASSERT_EQ(shown.size(), 2u);
+        for (int row : {0, 1}) EXPECT_TRUE(shown[row].ends_with(files[row])) << shown[row];
     }
     gtk_settings_reset_property(gtk_settings_get_default(), "gtk-font-name");
 }
