@@ -46,6 +46,7 @@ class FileSystem {
     virtual PlatformFileStream* createTempFile() = 0;
     // Makes the file when it is missing.
     virtual PlatformFileWriter* openForWrite(const PlatformPath& path, int32_t mode) = 0;
+    // Null: errno tells why. It is ENOENT also for a folder, pipe or device.
     virtual PlatformFileStream* openForRead(const PlatformPath& path) = 0;
     virtual bool exists(const PlatformPath& path) = 0;
     // What reading it would open: in its true letter case, links followed. As it is when nothing is there.

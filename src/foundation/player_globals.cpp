@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cassert>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <iterator>
+#include <optional>
 #include <utility>
 
 #include "foundation/clock.h"
@@ -44,15 +46,17 @@ PlatformPath folderOfUser(FileSystem& files) {
     return folder;
 }
 
-// Empty when the file is missing or cannot be read.
-std::string textOfFile(FileSystem& files, const PlatformPath& path) {
+// Empty when the file is missing. Nothing: it cannot be read, and errno tells why.
+std::optional<std::string> textOfFile(FileSystem& files, const PlatformPath& path) {
     constexpr int64_t kLongest = 1 << 20;
     const std::unique_ptr<PlatformFileStream> file(files.openForRead(path));
+    if (!file && errno == ENOENT) return "";
     int64_t size = 0;
-    if (!file || !file->getSize(size)) return "";
+    if (!file || !file->getSize(size)) return std::nullopt;
     std::string text(size_t(std::min(size, kLongest)), 0);
     for (uint32_t at = 0, count = 0; at < text.size(); at += count) {
-        if (!file->read(&text[at], uint32_t(text.size()) - at, count) || !count) return "";
+        errno = EIO;  // unless the system knows better: the file ends too early
+        if (!file->read(&text[at], uint32_t(text.size()) - at, count) || !count) return std::nullopt;
     }
     return text;
 }
@@ -81,7 +85,8 @@ std::vector<std::string> readTrustFiles(FileSystem& files, const PlatformPath& f
         if (entry.isFolder) {
             continue;
         }
-        for (const std::string& line : textLines(textOfFile(files, inFolder(folder, entry.name.utf8())))) {
+        const std::string text = textOfFile(files, inFolder(folder, entry.name.utf8())).value_or("");
+        for (const std::string& line : textLines(text)) {
             if (line[0] == '/') {
                 PlatformPath path(normalPath(line.c_str()).c_str());
                 if (!path.isEmpty()) files.resolve(path);
@@ -118,10 +123,6 @@ bool hasHost(const Configuration::Texts& hosts, const char* host) {
 
 }  // namespace
 
-PlatformPath administratorFile(FileSystem& files) {
-    return inFolder(administratorFolder(files), kAdministratorFile);
-}
-
 PlatformPath userTrustFolder(FileSystem& files) {
     return inFolder(folderOfUser(files), kTrustFolder);
 }
@@ -139,8 +140,13 @@ void PlayerGlobals::init(FileSystem& files) {
     assert(script_thread::isCurrent());
     fileSystem_ = &files;
     config = Configuration();
-    config.read(textOfFile(files, inFolder(folderOfUser(files), kUserFile)), false);
-    config.read(textOfFile(files, administratorFile(files)), true);
+    config.read(textOfFile(files, inFolder(folderOfUser(files), kUserFile)).value_or(""), false);
+    const PlatformPath rules = inFolder(administratorFolder(files), kAdministratorFile);
+    const std::optional<std::string> text = textOfFile(files, rules);
+    configProblem = text ? ""
+                         : std::string("The administrator's settings in ") + rules.utf8() +
+                               " cannot be read: " + std::strerror(errno) + ".";
+    config.read(text.value_or(""), true);
     settingsSiteUrl = settingsSite(config.settingsSubdomain);
     processors = getCpuCount();
     if (!optionFlags_.isSet) {

@@ -42,6 +42,9 @@ class PlayerGlobals {
     FileSystem& files() const { return *fileSystem_; }  // only after `init`
 
     Configuration config;
+    // Why nobody knows what the administrator forbids: his file is there, but cannot be read. Then nothing
+    // may play. Empty: all is known.
+    std::string configProblem;
     StreamRegistry streams;
     RandomState random;
     RecursiveMutex lock;
@@ -103,8 +106,6 @@ class PlayerGlobals {
 
 // Says on stderr how much collected memory is still in use: none, once all players have gone.
 void writeLeakReport();
-
-PlatformPath administratorFile(FileSystem& files);  // his settings for all users
 
 // Text files of any name in these folders list the movies, and the folders of movies, that are trusted: one
 // absolute path a line. PlayerGlobals reads them once.

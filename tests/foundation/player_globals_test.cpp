@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <cstring>
 #include <map>
 #include <memory>
@@ -56,6 +57,7 @@ struct Disk : FileSystem {
     PlatformFileStream* openForRead(const PlatformPath& path) override {
         auto file = files.find(path.utf8());
         if (file == files.end() || unreadable.count(path.utf8())) {
+            errno = file == files.end() ? ENOENT : EACCES;
             return nullptr;
         }
         auto* reader = new Reader;
@@ -136,9 +138,18 @@ TEST_F(Globals, BothConfigurationFiles) {
     EXPECT_EQ(globals.settingsSiteUrl, "https://settings.zindo.invalid");
     EXPECT_EQ(globals.getOptionFlags().value, 0);
 
-    disk.unreadable = {"/home/bv.cfg", "/etc/bvs.cfg"};
+    disk.unreadable = {"/home/bv.cfg"};
     globals.init(disk);
     EXPECT_EQ(globals.config.maxWarnings, -1);
+    EXPECT_EQ(globals.configProblem, "");
+
+    disk.damaged = {"/etc/bvs.cfg"};
+    globals.init(disk);
+    EXPECT_EQ(globals.configProblem,
+              "The administrator's settings in /etc/bvs.cfg cannot be read: Input/output error.");
+    disk.files.erase("/etc/bvs.cfg");
+    globals.init(disk);
+    EXPECT_EQ(globals.configProblem, "");
 }
 
 TEST_F(Globals, TrustFiles) {

@@ -11,7 +11,6 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <fstream>
 #include <utility>
 
 #include "foundation/host_name.h"
@@ -71,10 +70,6 @@ Application::Application() {
     installTextEncodings();
     globals.init(files);
     globals.language = host::language();
-    const PlatformPath settings = administratorFile(files);
-    if (!std::ifstream(settings.native()) && errno != ENOENT)
-        settingsProblem_ = std::string("The administrator's settings in ") + settings.utf8() +
-                           " cannot be read: " + std::strerror(errno) + ".";
 }
 
 Application::~Application() {
@@ -105,8 +100,10 @@ int Application::run(const std::vector<std::string>& movies) {
             std::string problem;
             if (!open(movie.c_str(), &problem)) reportProblem(movie, problem);
         }
-    } else if (!settingsProblem_.empty() || !openProjector(programPath(), *own)) {
-        reportProblem(programPath(), settingsProblem_.empty() ? "Its movie is damaged." : settingsProblem_);
+    } else if (!globals.configProblem.empty()) {
+        reportProblem(programPath(), globals.configProblem);
+    } else if (!openProjector(programPath(), *own)) {
+        reportProblem(programPath(), "Its movie is damaged.");
     }
     if (quitting_) return 0;  // while a first script has waited for the user
     if (!ownMovie_ && movies.empty()) {
@@ -135,7 +132,7 @@ StandalonePlayer& Application::addPlayer() {
 StandalonePlayer* Application::open(const char* text, std::string* problem) {
     std::string ignored;
     if (!problem) problem = &ignored;
-    *problem = settingsProblem_;
+    *problem = globals.configProblem;
     if (!problem->empty()) return nullptr;
     const bool isFile = !std::strstr(text, "://") || files.exists(PlatformPath(text));
     // Only who starts the program waits for a pipe's end.

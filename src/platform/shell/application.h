@@ -61,7 +61,6 @@ class Application {
     std::vector<std::unique_ptr<StandalonePlayer>> players_, closed_;
     host::Timer *timer_ = nullptr, *problemTimer_ = nullptr, *noticeTimer_ = nullptr;
     host::Watch *signalWatch_ = nullptr, *connectionWatch_ = nullptr;
-    std::string settingsProblem_;                  // nobody knows what is forbidden: no movie plays
     std::vector<int> watched_;                     // the connections on which nothing happens
     std::vector<host::Field> problems_, missing_;  // that the user has yet to read about
     bool isTelling_ = false;

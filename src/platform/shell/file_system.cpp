@@ -133,6 +133,7 @@ PlatformFileStream* PlatformFileSystem::openForRead(const PlatformPath& path) {
     struct stat info;
     if (fstat(file, &info) == 0 && S_ISREG(info.st_mode)) return new OpenFile(file);
     close(file);
+    errno = ENOENT;
     return nullptr;
 }
 

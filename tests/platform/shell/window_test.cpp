@@ -448,21 +448,39 @@ TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
 }
 
 TEST_F(WindowTest, NothingPlaysWhereNobodyKnowsWhatIsForbidden) {
+    namespace fs = std::filesystem;
     const std::string movie = makeMovie("free.zmv", "#movie 8 50x50 20\nstop();");
-    const std::string folder = host::folder(host::Folder::kAdministrator), file = folder + "/bvs.cfg";
-    std::filesystem::create_directory(folder);
-    std::ofstream(file) << "FullScreenDisable = yes";
-    EXPECT_TRUE(Application().open(movie.c_str()));
-
-    std::filesystem::permissions(folder, std::filesystem::perms::none);
-    const int user = setfsuid(1);  // root may read all
-    Application application;
-    setfsuid(uid_t(user));
-    std::filesystem::permissions(folder, std::filesystem::perms::owner_all);
-    std::string problem;
-    EXPECT_FALSE(application.open(movie.c_str(), &problem));
-    EXPECT_EQ(problem, "The administrator's settings in " + file + " cannot be read: Permission denied.");
-    std::filesystem::remove_all(folder);
+    const fs::path folder = host::folder(host::Folder::kAdministrator);
+    // Why the movie does not play for a user to whom `closed` is closed; root may read all.
+    const auto problem = [&](const fs::path& closed) {
+        const fs::perms before = fs::status(closed).permissions();
+        fs::permissions(closed, fs::perms::none);
+        const int user = setfsuid(1);
+        Application application;
+        setfsuid(uid_t(user));
+        fs::permissions(closed, before);
+        std::string reason;
+        const bool plays = application.open(movie.c_str(), &reason);
+        EXPECT_EQ(plays, reason.empty());
+        return reason;
+    };
+    const auto unreadable = [](const fs::path& file) {
+        return "The administrator's settings in " + file.string() + " cannot be read: Permission denied.";
+    };
+    fs::permissions(host::folder(host::Folder::kTemporary), fs::perms(0711));
+    EXPECT_EQ(problem(movie), "");  // there are no settings
+    fs::create_directory(folder);
+    EXPECT_EQ(problem(folder), unreadable(folder / "bvs.cfg"));
+    EXPECT_EQ(problem(movie), "");
+    fs::permissions(folder, fs::perms(0755));
+    for (const char* name : {"BVS.cfg", "bvs.cfg"}) {  // the file counts in any letter case
+        std::ofstream(folder / name) << "FullScreenDisable = yes";
+        EXPECT_EQ(problem(folder / name), unreadable(folder / "bvs.cfg"));
+        fs::remove(folder / name);
+    }
+    mkfifo((folder / "bvs.cfg").c_str(), 0644);  // nobody writes to it
+    EXPECT_EQ(problem(movie), "");
+    fs::remove_all(folder);
 }
 
 TEST_F(WindowTest, ProjectorsAreClosedToWhomFilesAre) {
