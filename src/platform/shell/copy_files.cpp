@@ -4,6 +4,8 @@
 #include <sys/stat.h>
 
 #include <cerrno>
+#include <cstdio>
+#include <fstream>
 
 namespace {
 
@@ -40,12 +42,23 @@ void copyTimes(const fs::path& from, const fs::path& to) {
     utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 
+// For disks that know no permissions, like most USB sticks: there the library copies nothing.
+std::error_code copyBytes(const fs::path& from, const fs::path& to) {
+    std::ifstream source(from, std::ios::binary);
+    std::ofstream copy(to, std::ios::binary);
+    errno = EIO;
+    if (source.peek() != EOF) copy << source.rdbuf();
+    copy.close();
+    return copy ? std::error_code() : std::error_code(errno, std::generic_category());
+}
+
 // The library calls a full disk a broken one, and leaves the system's own word.
 void copyFile(const fs::path& from, const fs::path& to) {
     std::error_code error;
     errno = EIO;
     fs::copy_file(from, to, error);
     if (error == std::errc::io_error) error.assign(errno, std::generic_category());
+    if (error == std::errc::operation_not_permitted) error = copyBytes(from, to);
     if (error) throw fs::filesystem_error("", error);
 }
 

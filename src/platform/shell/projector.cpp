@@ -1,5 +1,7 @@
 #include "platform/shell/projector.h"
 
+#include <sys/stat.h>
+
 #include <cerrno>
 #include <climits>
 #include <cstdio>
@@ -24,6 +26,15 @@ struct Trailer {
 };
 constexpr char kMark[] = "ZMVmovie", kEnding[] = ".app";
 constexpr char kProgram[] = "/proc/self/exe";  // leads to it also when an update has taken its name
+
+// For a projector that comes in the place of this new file. Whoever may read it may run it.
+fs::perms permissionsFor(const fs::path& newFile, const std::string& movieFile) {
+    std::error_code error;  // a file that is not there forbids nothing
+    const fs::perms readers =
+        fs::status(newFile, error).permissions() &
+        (fs::status(host::existingPath(movieFile), error).permissions() | fs::perms::owner_all);
+    return readers | fs::perms((unsigned(readers) & 0444) >> 2);
+}
 
 }  // namespace
 
@@ -60,17 +71,19 @@ std::string projectorPath(const std::string& path) {
     return fs::path(path).parent_path() / (name + kEnding);
 }
 
-// The program is copied and completed under a name of its own: a projector that is there works.
-std::string writeProjector(const std::string& path, std::span<const uint8_t> movie,
-                           const std::string& origin) {
-    std::error_code error;
-    const fs::path unfinished = host::createSuccessor(fs::absolute(path, error));
-    if (unfinished.empty()) return std::strerror(errno);
-    const fs::path folder = unfinished.parent_path();
-    const fs::perms mode = fs::status(unfinished, error).permissions();
-    error = copyFileSystemObject(kProgram, folder, OnClash::kReplace, unfinished.filename());
-    // The copy is closed before the movie comes into it. Whoever may read it may run it.
-    if (!error) fs::permissions(unfinished, mode | fs::perms((unsigned(mode) & 0444) >> 2), error);
+// The program is copied and completed elsewhere: a projector that is there works.
+std::string writeProjector(const std::string& path, std::span<const uint8_t> movie, const std::string& origin,
+                           const std::string& movieFile) {
+    std::error_code error, ignored;
+    const fs::path folder = host::createSuccessor(fs::absolute(path, error));
+    if (folder.empty()) return std::strerror(errno);
+    const fs::perms permissions = permissionsFor(folder, movieFile);
+    // A closed folder takes the place of that empty file. Who has opened the mere program could else read on
+    // when the movie comes into it.
+    fs::remove(folder, error);
+    if (mkdir(folder.c_str(), S_IRWXU) != 0) return std::strerror(errno);
+    const fs::path unfinished = folder / "projector";
+    error = copyFileSystemObject(kProgram, folder, OnClash::kFail, unfinished.filename());
 
     const std::optional<ProjectorMovie> own = findOwnMovie();
     if (own && !error) fs::resize_file(unfinished, own->start, error);
@@ -84,18 +97,21 @@ std::string writeProjector(const std::string& path, std::span<const uint8_t> mov
         file.close();
         if (!file) error = std::make_error_code(std::errc::no_space_on_device);
     }
+    fs::permissions(unfinished, permissions, ignored);  // some disks know none
     if (!error) fs::rename(unfinished, path, error);
-    if (!error) return "";
-    const std::string reason = error.message();
-    fs::remove(unfinished, error);
+    const std::string reason = error ? error.message() : "";
+    fs::remove_all(folder, ignored);
     return reason;
 }
 
 std::string writeProjectorOf(const std::string& moviePath, std::string* projector) {
     const std::string problem = problemOfFile(moviePath);
     if (!problem.empty()) return problem;
-    std::ifstream file(moviePath, std::ios::binary);
+    std::error_code error;
+    const std::string absolute = fs::absolute(moviePath, error);
+    std::ifstream file(host::existingPath(absolute), std::ios::binary);
     const std::vector<char> movie{std::istreambuf_iterator<char>(file), {}};
     *projector = projectorPath(moviePath + ".prj");
-    return writeProjector(*projector, {reinterpret_cast<const uint8_t*>(movie.data()), movie.size()}, "");
+    return writeProjector(*projector, {reinterpret_cast<const uint8_t*>(movie.data()), movie.size()}, "",
+                          absolute);
 }

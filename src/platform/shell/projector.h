@@ -22,8 +22,10 @@ std::optional<ProjectorMovie> findOwnMovie();  // of the running program; none: 
 
 // The name with ".app" behind it, as long as a file system takes.
 std::string projectorPath(const std::string& path);
-// Answers why it cannot be written; empty: it is there. What was there before stays until then.
-std::string writeProjector(const std::string& path, std::span<const uint8_t> movie,
-                           const std::string& origin);
+// Answers why it cannot be written; empty: it is there. What was there before stays until then. Like other
+// new files it is closed to some by the user's mask, and besides to all whom `movieFile` is closed to, where
+// the movie comes from a file. Whoever may read it may run it.
+std::string writeProjector(const std::string& path, std::span<const uint8_t> movie, const std::string& origin,
+                           const std::string& movieFile = "");
 // For the command line: writes it beside the movie's file, "m" as "m.prj.app", and tells where that is.
 std::string writeProjectorOf(const std::string& moviePath, std::string* projector);

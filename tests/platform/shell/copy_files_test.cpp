@@ -1,11 +1,16 @@
 #include "platform/shell/copy_files.h"
 
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 
 #include <fstream>
 #include <iterator>
+#include <thread>
 
 #include "platform/host/file.h"
 
@@ -74,6 +79,27 @@ TEST_F(CopyFiles, AFolderIsCopiedWholeOrNotAtAll) {
     EXPECT_EQ(error, std::errc::file_too_large);
     EXPECT_EQ(read(folder / "large"), "old");
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
+}
+
+// What a thread may do can be narrowed for good; so it is one of its own.
+TEST_F(CopyFiles, DisksWithoutPermissionsTakeTheBytes) {
+    write(top / "text", "text");
+    write(top / "empty", "");
+    std::error_code errors[2];
+    std::thread([&] {
+        sock_filter refuseToChange[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                                        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_fchmod, 0, 1),
+                                        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EPERM),
+                                        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+        const sock_fprog program{std::size(refuseToChange), refuseToChange};
+        prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+        ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
+        errors[0] = copyFileSystemObject(top / "text", folder, OnClash::kFail);
+        errors[1] = copyFileSystemObject(top / "empty", folder, OnClash::kFail);
+    }).join();
+    for (const std::error_code& error : errors) EXPECT_FALSE(error) << error.message();
+    EXPECT_EQ(read(folder / "text"), "text");
+    EXPECT_TRUE(fs::exists(folder / "empty"));
 }
 
 }  // namespace

@@ -483,18 +483,27 @@ TEST_F(WindowTest, NothingPlaysWhereNobodyKnowsWhatIsForbidden) {
     fs::remove_all(folder);
 }
 
-TEST_F(WindowTest, ProjectorsAreClosedToWhomFilesAre) {
-    const std::string path = host::folder(host::Folder::kTemporary) + "/mine.app";
+TEST_F(WindowTest, ProjectorsAreClosedToWhomMoviesAre) {
+    const std::string movie = makeMovie("mine.zmv", "#movie 8 50x50 20\nstop();");
     const struct {
         mode_t mask;
-        int mode;
-    } cases[] = {{022, 0755}, {077, 0700}, {022, 0700}};  // the last one takes the place of a closed one
-    for (const auto& [mask, mode] : cases) {
+        int movieMode, mode;
+    } cases[] = {{022, 0644, 0755},
+                 {002, 0444, 0755},
+                 {022, 0640, 0750},
+                 {022, 0644, 0750},  // in the place of the closed one
+                 {077, 0644, 0700}};
+    std::string projector;
+    for (const auto& [mask, movieMode, mode] : cases) {
+        std::filesystem::permissions(movie, std::filesystem::perms(movieMode));
         const mode_t before = umask(mask);
-        EXPECT_EQ(writeProjector(path, {}, ""), "");
+        EXPECT_EQ(writeProjectorOf(movie, &projector), "");
         umask(before);
-        EXPECT_EQ(int(std::filesystem::status(path).permissions()), mode);
+        EXPECT_EQ(int(std::filesystem::status(projector).permissions()), mode);
     }
+    const uintmax_t size = std::filesystem::file_size(projector);
+    EXPECT_EQ(writeProjectorOf(std::filesystem::path(movie).replace_filename("MINE.zmv"), &projector), "");
+    EXPECT_EQ(std::filesystem::file_size(projector), size);  // the same movie, in any letter case
 }
 
 TEST_F(WindowTest, TheUserReadsWhichMovieIsMissing) {

@@ -45,10 +45,14 @@ bool openOrTell(StandalonePlayer& asker, const std::string& movie) {
     return false;
 }
 
-std::string folderOfMovie(const StandalonePlayer& player) {
+// Empty: it comes from the network.
+std::string fileOfMovie(const StandalonePlayer& player) {
     PlatformPath path;
-    return Url::fileUrlToPath(player.url.text.text(), path) ? fs::path(path.utf8()).parent_path().string()
-                                                            : "";
+    return Url::fileUrlToPath(player.url.text.text(), path) ? path.native() : "";
+}
+
+std::string folderOfMovie(const StandalonePlayer& player) {
+    return fs::path(fileOfMovie(player)).parent_path();
 }
 
 // What was typed, without blanks around it and with the user's folder in place of "~".
@@ -81,9 +85,8 @@ bool browseForMovies(StandalonePlayer& asker) {
 }
 
 std::string nameOfMovie(const StandalonePlayer& player) {
-    PlatformPath path;
-    if (!Url::fileUrlToPath(player.url.text.text(), path)) return "Movie";
-    return fs::path(path.utf8()).stem();
+    const std::string file = fileOfMovie(player);
+    return file.empty() ? "Movie" : fs::path(file).stem().string();
 }
 
 std::string originOfMovie(const StandalonePlayer& player) {
@@ -139,13 +142,13 @@ void askForProjector(StandalonePlayer& player) {
     dialog.name = projectorPath(nameOfMovie(player));
     const std::vector<std::string> chosen = host::runFileDialog(player.window(), dialog);
     const std::shared_ptr<MovieBytes> movie = player.rootMovie->bytes;  // the movie may end in a dialog
-    const std::string origin = originOfMovie(player);
+    const std::string origin = originOfMovie(player), file = fileOfMovie(player);
     if (chosen.empty() || !movie) return;
     const std::string path = projectorPath(chosen[0]);
     // The file dialog has asked only about the name that it was given.
     std::error_code error;
     if (path != chosen[0] && fs::exists(path, error) && !mayReplace(player, path)) return;
-    const std::string problem = writeProjector(path, {movie->data(), movie->size()}, origin);
+    const std::string problem = writeProjector(path, {movie->data(), movie->size()}, origin, file);
     if (!problem.empty()) tell(player, problemWith("The projector cannot be written:", path, problem));
 }
 
