@@ -58,7 +58,7 @@ void bitmap_calls::createPerspective(DisplayObject& root) {
 
 void bitmap_calls::movedInSpace(DisplayObject& object) {
     if (object.has3DTransform() && !Cache3DState::of(object).byScript) returnToPlanes(object);
-    relativeMatrix3D(object);
+    takeAlongIntoSpace(object);
 }
 
 void bitmap_calls::leftPlaceInSpace(DisplayObject& parent) {

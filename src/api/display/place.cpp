@@ -125,7 +125,7 @@ void changedByScript(DisplayObject& object, const Looks& before) {
 Cache3DState* putIntoSpace(DisplayObject& object) {
     if (!object.has3DTransform()) {
         make3D(object);
-        relativeMatrix3D(object);
+        takeAlongIntoSpace(object);
     }
     object.flags |= DisplayObject::kScriptControlled;
     if (!object.has3DTransform()) return nullptr;

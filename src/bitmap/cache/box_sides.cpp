@@ -6,8 +6,9 @@
 
 namespace {
 
-constexpr int32_t kRounding = 1;
-constexpr uint8_t kOutline = 1, kBesideIt = 2, kBeyondIt = 4;
+constexpr int32_t kRounding = 1;  // sub-pixels by which an outline may miss the side that it runs on
+// Marks: an outline runs on the side, inside the box close to it, or outside.
+constexpr uint8_t kOnSide = 1, kInside = 2, kOutside = 4;
 
 }  // namespace
 
@@ -24,20 +25,20 @@ Rect BoxSides::pixelsAround(const Rect& box, int32_t pixel) {
 }
 
 bool BoxSides::isNear(Side side, int32_t at) const {
-    return std::abs(at - sides_[side]) <= kFrame * pixel_;
+    return std::abs(at - sides_[side]) <= kWidestFrame * pixel_;
 }
 
 void BoxSides::mark(Side side, int32_t at, int32_t from, int32_t to) {
     if (!isNear(side, at)) return;
     std::vector<uint8_t>& marks = marks_[side];
     const int32_t outward = isLower(side) ? sides_[side] - at : at - sides_[side];
-    const uint8_t mark = outward > kRounding ? kBeyondIt : outward < -kRounding ? kBesideIt : kOutline;
+    const uint8_t mark = outward > kRounding ? kOutside : outward < -kRounding ? kInside : kOnSide;
     const int32_t start = side < kTop ? pixels_.ymin : pixels_.xmin;
     const auto pixelAt = [&](int32_t place) {
         return std::clamp((place - start + pixel_ / 2) / pixel_, 0, int32_t(marks.size()));
     };
     const int32_t first = pixelAt(from), end = pixelAt(to);
-    if (first < end && mark == kOutline) outermost_[side] = std::max(outermost_[side], outward);
+    if (first < end && mark == kOnSide) outermost_[side] = std::max(outermost_[side], outward);
     for (int32_t i = first; i < end; ++i) marks[i] |= mark;
 }
 
@@ -94,8 +95,8 @@ BoxSides::Kind BoxSides::kindOf(Side side) const {
     const auto count = [&](uint8_t wanted) {
         return std::ranges::count_if(marks, [=](uint8_t mark) { return (mark & wanted) == wanted; });
     };
-    const std::ptrdiff_t outlines = count(kOutline), frames = count(kOutline | kBesideIt);
-    if (outlines * kLeastPart <= std::ssize(marks) || count(kBeyondIt)) return Kind::kOther;
+    const std::ptrdiff_t outlines = count(kOnSide), frames = count(kOnSide | kInside);
+    if (outlines * kLeastPart <= std::ssize(marks) || count(kOutside)) return Kind::kOther;
     return frames * 2 > outlines ? Kind::kThinFrame : Kind::kStraight;
 }
 

@@ -7,33 +7,38 @@
 #include "foundation/geometry/rect.h"
 #include "raster/scan/raster_edge.h"
 
-// Finds what the sides of a box look like. Straight ones have an outline along more than a quarter of their
-// length, so they may end in round corners, but circles have none. Where another outline runs beside that,
-// the side is the outer one of a thin frame.
+// Tells what the four sides of a box look like, from the outlines of what is drawn in it. A side is straight
+// if an outline runs along more than a quarter of it: so boxes may have round corners, but a circle has no
+// straight side. It belongs to a thin frame if a second outline runs close to that one, inside the box.
 //
-// In sub-pixels. Give it all outlines that reach the sides, object by object.
+// Create it for a box, add the outlines of each object that reaches a side, then ask. All lengths are in
+// sub-pixels, and `pixel` is the length of a pixel.
 class BoxSides {
   public:
     enum Side { kLeft, kRight, kTop, kBottom, kCount };
     enum class Kind : uint8_t { kOther, kThinFrame, kStraight };
     using Kinds = std::array<Kind, kCount>;
-    static constexpr int32_t kFrame = 3;  // pixels: as wide as a thin frame is at most
+    static constexpr int32_t kWidestFrame = 3;  // pixels: no thin frame is wider
 
     BoxSides(const Rect& box, int32_t pixel);
-    static Rect pixelsAround(const Rect& box, int32_t pixel);  // that a side may lie in
+    // The box, grown to whole pixels. Outlines are rounded, so a side on the border of two pixels may be
+    // drawn in either, and both count.
+    static Rect pixelsAround(const Rect& box, int32_t pixel);
 
-    void add(const RasterEdge* edges);
-    void add(const Rect& box, const Kinds& sides);  // another one
+    void add(const RasterEdge* edges);              // the outlines of one object
+    void add(const Rect& box, const Kinds& sides);  // another box, of which only the straight sides count
     Kind kindOf(Side side) const;
-    int32_t outermostAt(Side side) const;  // the outline that runs there; it may be rounded otherwise
+    // Where the outermost outline along a side runs. Rounding may have moved it away from the side.
+    int32_t outermostAt(Side side) const;
 
   private:
-    // A level part of an outline lies between two ends of edges in one row. Where one edge goes on for
-    // another there is none.
+    // Edges have a height, so the level parts of an outline are not among them. They are found from the ends
+    // of the edges above and below: such a part lies between two ends in one row. Where an edge only goes on
+    // in the next one, their two ends cancel each other out.
     struct End {
         const FillColorRecord* fill;
         int32_t y, x;
-        int winding;  // 0: it toggles
+        int winding;  // what it adds to the winding number; 0: each end turns the fill on or off
 
         bool isInRowOf(const End& other) const { return fill == other.fill && y == other.y; }
     };
@@ -47,7 +52,7 @@ class BoxSides {
     const std::array<int32_t, kCount> sides_;
     const Rect pixels_;
     const int32_t pixel_;
-    std::array<std::vector<uint8_t>, kCount> marks_;  // for each of the pixels along a side, what runs there
-    std::array<int32_t, kCount> outermost_;           // of the outlines there, how far beyond the side
+    std::array<std::vector<uint8_t>, kCount> marks_;  // for each pixel along a side: which outlines run there
+    std::array<int32_t, kCount> outermost_;           // how far beyond each side its outermost outline runs
     std::vector<End> ends_;
 };

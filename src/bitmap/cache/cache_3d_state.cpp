@@ -19,14 +19,14 @@ namespace {
 constexpr double kRadiansPerDegree = std::numbers::pi / 180;
 constexpr double kPercent = 100;
 constexpr int kTranslationRow = 3;
-constexpr Point kNowhere = {INT32_MIN / 2, INT32_MIN / 2};  // in a plane
+constexpr Point kNowhere = {INT32_MIN / 2, INT32_MIN / 2};  // of a plane: nothing lies there
 
 int32_t scaleOf(const DisplayObject& object) {
     return object.player().displayList.raster->scale();
 }
 
-// From sub-pixels of the stage to those of the window.
-Matrix rootScaledMatrix(const DisplayObject& object) {
+// From sub-pixels of the stage to sub-pixels of the window.
+Matrix stageToWindow(const DisplayObject& object) {
     const float twips = float(kTwipsPerPixel) / float(scaleOf(object));
     Matrix out, stage = object.player().displayList.stageMatrix;
     out.setScaleFloat(twips, twips);
@@ -47,7 +47,8 @@ bool hasChildInSpace(const DisplayObject& object) {
     return false;
 }
 
-// Of an object in space and all that is in it: as seen, or without a perspective just moved by `view.toEye`.
+// The bounds of an object in space with all that is in it. With `projected` they are those that the eye sees;
+// else `view.toEye` only leads to the space in which they are measured.
 Rect bounds3D(DisplayObject& object, const Cache3DState::View& view, bool projected, bool excludeStrokes,
               ScrollFrames frames) {
     Rect all, own;
@@ -58,7 +59,7 @@ Rect bounds3D(DisplayObject& object, const Cache3DState::View& view, bool projec
     } else {
         object.contentBounds(!excludeStrokes, &own);
     }
-    // Each by itself: what only follows another object into space is as large there as before.
+    // Each child is measured by itself, as in a plane. So a follower is as large in space as it was before.
     for (DisplayObject* child = frame ? nullptr : object.firstChild; child; child = child->nextSibling) {
         Cache3DState::View inner = view;
         Matrix4 place;
@@ -74,7 +75,7 @@ Rect bounds3D(DisplayObject& object, const Cache3DState::View& view, bool projec
     return all;
 }
 
-// As its next picture will be.
+// The mode that the object's next picture will have.
 Cache3DState::Mode modeOf(const DisplayObject& object) {
     const bool isWhole =
         (object.ext->bitmapCache->state.uses & BitmapCache::kFilters) || object.ext->blendMode > kBlendNormal;
@@ -83,7 +84,7 @@ Cache3DState::Mode modeOf(const DisplayObject& object) {
                                                                      : Cache3DState::kLayers;
 }
 
-// Without what scrolls on the way.
+// From an object to the window, as if nothing on the way had been scrolled.
 Matrix unscrolledToWindow(const DisplayObject& object) {
     Matrix out, stage = object.player().displayList.stageMatrix;
     out.setIdentity(true);
@@ -95,7 +96,8 @@ Matrix unscrolledToWindow(const DisplayObject& object) {
     return out;
 }
 
-// The picture as the eye sees it stands where the object's origin is seen.
+// From an object to its composited picture. That is drawn as the eye sees it, so the object's origin lies
+// where it is seen in the window.
 Matrix compositedMatrix(DisplayObject& object, Point corner) {
     const Cache3DState::View view = Cache3DState::viewOf(object, corner);
     const int32_t origin[2] = {};
@@ -107,8 +109,9 @@ Matrix compositedMatrix(DisplayObject& object, Point corner) {
     return out;
 }
 
-// In sub-pixels of the stage. The center of a movie is a place in it, however large it is shown; from any
-// other object it is so many pixels of the stage away.
+// Where the center of an object's perspective lies, in sub-pixels of the stage. That of a movie is a place in
+// the movie, and moves when the movie is enlarged. For any other object it is a distance from the object's
+// origin, in pixels of the stage.
 FloatPoint eyeOf(const DisplayObject& holder, const Matrix& screen) {
     const FloatPoint center = holder.ext->perspective->center;
     Matrix toStage = followedByInverse(flatMatrixToWindow(holder), screen);
@@ -138,7 +141,7 @@ void make3D(DisplayObject& object) {
     object.invalidate();
 }
 
-void relativeMatrix3D(DisplayObject& object) {
+void takeAlongIntoSpace(DisplayObject& object) {
     for (DisplayObject* inner = &object; inner; inner = inner->nextInTree(&object)) {
         const DisplayObject* anchor = inner->has3DTransform() ? planeAround(*inner) : nullptr;
         for (DisplayObject* above = inner->parent; anchor && above != anchor; above = above->parent)
@@ -146,6 +149,7 @@ void relativeMatrix3D(DisplayObject& object) {
     }
 }
 
+// An object's place in space as one in its parent's plane. Nothing: it stands out of that plane.
 static std::optional<Matrix> flatPlace(const Cache3DState& place) {
     const float* const m = place.matrix.m;
     Matrix flat;
@@ -155,8 +159,8 @@ static std::optional<Matrix> flatPlace(const Cache3DState& place) {
     return std::ranges::equal(place.matrix.m, same.m) ? std::optional(flat) : std::nullopt;
 }
 
-// Where an object lies that has only followed others into space.
-static std::optional<Matrix> placeOfFollower(const DisplayObject& object) {
+// Where a follower lies in its parent's plane. Nothing: the object is none.
+static std::optional<Matrix> flatPlaceOfFollower(const DisplayObject& object) {
     if (!object.has3DTransform() || object.ext->matrix3DObject) return {};
     const Cache3DState& place = Cache3DState::of(object);
     return place.byScript ? std::nullopt : flatPlace(place);
@@ -164,7 +168,7 @@ static std::optional<Matrix> placeOfFollower(const DisplayObject& object) {
 
 bool needsSpace(const DisplayObject& object) {
     for (const DisplayObject* inner = &object; inner; inner = inner->nextInTree(&object)) {
-        if (inner->has3DTransform() && !placeOfFollower(*inner)) return true;
+        if (inner->has3DTransform() && !flatPlaceOfFollower(*inner)) return true;
     }
     return false;
 }
@@ -180,10 +184,11 @@ static void setFlatPose(DisplayObject& object, const Cache3DState::Pose& pose) {
     object.skewAngle = object.rotationAngle;
 }
 
-// The next picture finds out which of them something else in space still needs there.
+// Some of them may still be needed in space, for another object. The next picture finds that out, and puts
+// them there again.
 void returnToPlanes(DisplayObject& object) {
     for (DisplayObject* inner = &object; inner; inner = inner->nextInTree(&object)) {
-        if (const std::optional<Matrix> flat = placeOfFollower(*inner)) {
+        if (const std::optional<Matrix> flat = flatPlaceOfFollower(*inner)) {
             const std::optional<Cache3DState::Pose> pose = Cache3DState::of(*inner).givenPose();
             inner->setMatrix(*flat);
             if (pose) setFlatPose(*inner, *pose);
@@ -196,11 +201,11 @@ void leftSpace(DisplayObject& object) {
     DisplayObject* top = &object;
     while (top->parent && top->parent->has3DTransform()) top = top->parent;
     returnToPlanes(*top);
-    relativeMatrix3D(*top);
+    takeAlongIntoSpace(*top);
 }
 
 void Cache3DState::takePlace(DisplayObject& object) {
-    constexpr float kTolerance = 0.001f;  // the plane's angles and factors are rounded
+    constexpr float kTolerance = 0.001f;  // angles and scales in a plane have been rounded
     Matrix4 flat;
     flat.fromMatrix2DUnitZ(object.matrix);
     matrix = flat;
@@ -248,14 +253,15 @@ void Cache3DState::setRotationAndScale(const Pose& pose) {
 void Cache3DState::chooseMode(DisplayObject& object) {
     mode_ = modeOf(object);
     childrenStandApart = mode_ == kLayers;
-    // Filters follow the outline that a mask leaves, and so does a background that lies in a cached picture.
+    // Filters follow the outline that the mask leaves, and so does a background in a cached picture. These
+    // must be cut in the object's plane, others when the picture is shown.
     constexpr uint32_t kCachedBackground = BitmapCache::kCacheAsBitmap | BitmapCache::kOpaqueBackground;
     const uint32_t uses = object.ext->bitmapCache->state.uses;
     isCutInPlane =
         mode_ == kFlat && ((uses & BitmapCache::kFilters) || (uses & kCachedBackground) == kCachedBackground);
     for (DisplayObject* child = object.firstChild; child && mode_ != kFlat; child = child->nextSibling) {
         const bool isMask = child->hasFlag(DisplayObject::kIsMask) || child->ext->clipDepth;
-        if (!isMask) make3D(*child);  // a layer in space masks nothing
+        if (!isMask) make3D(*child);  // in space it would mask nothing
     }
 
     gridScale = {1, 1};
@@ -282,7 +288,7 @@ Matrix4 concatenatedMatrix3D(const DisplayObject& object) {
 Matrix flatMatrixToWindow(const DisplayObject& object) {
     Matrix out = unscrolledToWindow(object);
     for (const DisplayObject* above = &object; above; above = above->parent) {
-        // One in space stays in its place, and its content scrolls in its plane.
+        // What scrolls in an object in space moves in that object's plane, not in the window.
         if (above->has3DTransform() || !scrollFrameOf(*above, ScrollFrames::kNow)) continue;
         const Point by = above->ext->bitmapCache->scrolledBy(unscrolledToWindow(*above));
         out.tx -= by.x;
@@ -302,7 +308,7 @@ Cache3DState::View Cache3DState::viewOf(DisplayObject& object, Point corner) {
     }
 
     const int32_t scale = scaleOf(object);
-    Matrix screen = rootScaledMatrix(object);
+    Matrix screen = stageToWindow(object);
     Matrix4 toStage;
     toStage.fromMatrix2D(followedByInverse(flatMatrixToWindow(*top), screen), float(scale) / kTwipsPerPixel);
     view.toEye.append(toStage);
@@ -313,7 +319,7 @@ Cache3DState::View Cache3DState::viewOf(DisplayObject& object, Point corner) {
                       : FloatPoint{settings.center.x * float(scale), settings.center.y * float(scale)};
     screen.tx -= corner.x;
     screen.ty -= corner.y;
-    view.perspective = settings.update(scale, view.eye, screen);
+    view.perspective = settings.onSurface(scale, view.eye, screen);
     view.toEye.appendTranslation(-view.eye.x, -view.eye.y, view.perspective.focalLength);
     return view;
 }
@@ -331,7 +337,8 @@ static DisplayObject* planeOutside(const DisplayObject& plane) {
     return parent && parent->has3DTransform() ? parent : nullptr;
 }
 
-// To a plane around this one; null: to the stage. Nothing: it stands out of that.
+// From one plane to another one around it, or with null to the stage. Nothing: the first one stands out of
+// the other.
 static std::optional<Matrix> flatWayOut(const DisplayObject* plane, const DisplayObject* around) {
     Matrix way;
     way.setIdentity(true);
@@ -350,7 +357,8 @@ static std::optional<Matrix> flatWayOut(const DisplayObject* plane, const Displa
     return way;
 }
 
-// What only follows something else into space lies in one plane with it, whatever the eye sees of that.
+// From one plane to any other, if both are the same one: a follower lies in the plane of its parent. Then the
+// way does not depend on the eye. Nothing: they are different planes.
 static std::optional<Matrix> flatWayBetween(const DisplayObject* from, const DisplayObject* to) {
     const auto isAround = [](const DisplayObject* around, const DisplayObject* plane) {
         while (plane && plane != around) plane = planeOutside(*plane);
@@ -386,7 +394,9 @@ Matrix4 Cache3DState::wayFrom(DisplayObject* plane, DisplayObject& object) const
         way.appendScale(scale, scale, 1);
         way.appendTranslation(-to.eye.x, -to.eye.y, focalLength);
     }
-    // A ray from the eye is made of the plane's two sides and the way to its origin.
+    // A ray from the eye meets this plane at (x, y). So it is x times the plane's first side, y times its
+    // second one, and the way from the eye to the plane's origin, together. The inverse of these three finds
+    // x and y.
     Matrix4 rays;
     for (const auto& [row, from] : {std::pair(0, 0), {1, 1}, {2, kTranslationRow}}) {
         const Vector4 side = to.toEye.row(from);
@@ -459,12 +469,12 @@ void Cache3DState::boundsAround(DisplayObject& object, bool excludeStrokes, Scro
     if (projected && flatMatrixToWindow(*object.parent).invert(&back)) back.transformRect(*out, out);
 }
 
-// --- And back
+// --- From the window to the object
 
-// To sub-pixels of the plane, as far as they are seen in the window.
+// The point of the object's plane that is seen at a point of the window, both in sub-pixels.
 Point Cache3DState::pointInPlane(DisplayObject& object, Point point) const {
     Matrix toStage;
-    rootScaledMatrix(object).invert(&toStage);
+    stageToWindow(object).invert(&toStage);
     FloatPoint at{float(point.x), float(point.y)};
     toStage.transformPointFloat(at, &at);
     const View view = pictureView(object);

@@ -8,28 +8,31 @@
 
 class MaskWay;
 
-// An object in space. It is drawn flat, a pixel for a pixel, and that picture is seen in perspective.
+// An object in space: one that has left the plane of its parent. It is drawn flat, a pixel for a pixel, and
+// that picture is shown in perspective. Its place is PlaceInSpace::matrix; DisplayObject::matrix stays the
+// identity.
 //
-// Its own matrix stays the identity. Between two objects in space all are, and so are all children of an
-// object when one of them is; those are not in its picture, but each in one of its own.
+// An object takes others with it into space: all between it and another object in space around it, and those
+// beside it, but for masks. The parent's picture then holds only the parent's own drawing, and each child has
+// a picture of its own.
 class Cache3DState final : public PlaceInSpace {
   public:
     enum Mode {
-        kFlat,        // all that is in the object lies in its plane
-        kLayers,      // only its own drawing does; its children are shown after it
-        kComposited,  // they are, for filters or blending, put together in a picture as the eye sees them
+        kFlat,        // no child is in space: all is drawn into the object's picture
+        kLayers,      // the picture holds only the object's own drawing; the children are shown after it
+        kComposited,  // filters or blending need all in one picture, which is drawn as the eye sees it
     };
 
-    // The way from an object's plane to a surface.
+    // How an object's plane is seen on a surface.
     struct View {
         Matrix4 toEye;
         Perspective perspective;
         FloatPoint eye;  // on the stage, in sub-pixels
 
-        Rect project(const Rect& twips) const;
+        Rect project(const Rect& twips) const;  // where a part of the plane is seen; empty: nowhere
     };
 
-    // The matrix as scripts set it: by axis, x first.
+    // Rotation and scale as scripts set them, for the x, y and z axis.
     struct Pose {
         std::array<double, 3> degrees{}, scale{1, 1, 1};
     };
@@ -49,33 +52,37 @@ class Cache3DState final : public PlaceInSpace {
     Point position() const override;
     void moveTo(Point position) override;
 
-    // Exactly what was last set, also in the plane, unless the matrix has been changed in another way. It
-    // alone tells which scales are negative.
+    // The pose that was last set, to the digit, also if the object was still in a plane then. It alone tells
+    // which scales are negative. Nothing: the matrix has been changed in another way since.
     std::optional<Pose> givenPose() const;
-    Pose pose() const;  // or what the matrix looks like
+    Pose pose() const;  // the given one, or else one that the matrix may have come from
     void setRotationAndScale(const Pose& pose);
 
+    // Decides how the next picture is drawn, and takes the children into space where that needs it.
     void chooseMode(DisplayObject& object);
     Mode mode() const { return mode_; }
-    // A picture that would be too large holds only what is seen now, or has fewer pixels, or is not put
-    // together. Whoever changes these chooses the mode anew.
+    // What is given up where the picture would be too large. Call chooseMode() after a change.
     struct Limits {
-        Rect part;  // twips; empty: all
-        FloatPoint resolution{1, 1};
+        Rect part;                    // twips: the picture holds only this; empty: all
+        FloatPoint resolution{1, 1};  // below 1: it has fewer pixels
         bool cannotCompose = false;
 
         bool operator==(const Limits&) const = default;
     };
     Limits limits;
 
-    // Both lead to a surface that has `corner` of the window at its own, in sub-pixels.
+    // How the object is seen on a surface. `corner` is the point of the window at the surface's corner, in
+    // sub-pixels. The second one is for its picture, which gridScale may have made larger or smaller.
     static View viewOf(DisplayObject& object, Point corner = {});
-    View pictureView(DisplayObject& object, Point corner = {}) const;  // from the picture in the plane
-    Matrix contentMatrix(DisplayObject& object, Point corner) const;   // in a plane the corner does not count
-    static View viewAlong(const MaskWay& way);  // from a mask's plane, in sub-pixels as the way counts them
+    View pictureView(DisplayObject& object, Point corner = {}) const;
+    // From the object to sub-pixels of its picture. The corner counts only for a composited one.
+    Matrix contentMatrix(DisplayObject& object, Point corner) const;
+    // How a mask in another plane is seen from where it cuts. Its plane is measured in sub-pixels, as in
+    // MaskWay.
+    static View viewAlong(const MaskWay& way);
 
-    ProjectedQuad quad;     // as of the last update
-    bool byScript = false;  // a script has put the object here, not just what is around it or in it
+    ProjectedQuad quad;     // the picture in perspective, as of the last update
+    bool byScript = false;  // a script has put the object into space; else another object has taken it along
 
   private:
     Matrix planeMatrix(const DisplayObject& object) const;
@@ -83,17 +90,19 @@ class Cache3DState final : public PlaceInSpace {
 
     Mode mode_ = kFlat;
     Pose pose_;
-    Matrix4 posed_;  // what it gave
+    Matrix4 posed_;  // the matrix that `pose_` has given: while that stays, so does the pose
 };
 
-void make3D(DisplayObject& object);            // where it is now
-void relativeMatrix3D(DisplayObject& object);  // after it has got another place or parent
-void returnToPlanes(DisplayObject& object);    // what in it has only followed something else into space
-void leftSpace(DisplayObject& object);         // what has only followed it there does so too
-bool needsSpace(const DisplayObject& object);  // it, or something in it, has not only followed
+// Followers are objects that another one has taken along into space. They still lie flat.
+
+void make3D(DisplayObject& object);              // puts it into space, at the place that it has
+void takeAlongIntoSpace(DisplayObject& object);  // call it when the object has got another place or parent
+void returnToPlanes(DisplayObject& object);      // all followers in it, and itself if it is one
+void leftSpace(DisplayObject& object);         // call it when the object has left space: followers do so, too
+bool needsSpace(const DisplayObject& object);  // whether it, or something in it, is in space and no follower
 
 // From any object to the stage, in twips and without perspective.
 Matrix4 concatenatedMatrix3D(const DisplayObject& object);
 
-// For an object that is not in a plane in space: to the window's sub-pixels.
+// From an object that lies in no plane in space to sub-pixels of the window.
 Matrix flatMatrixToWindow(const DisplayObject& object);

@@ -17,11 +17,13 @@ namespace {
 
 constexpr uint32_t kOwnChanges = DisplayObject::kChanged | DisplayObject::kPixelsChanged;
 
-// What a clip shows lies in its children, whose changes come one by one; unless a script has drawn in it.
+// Whether an object draws something itself. A clip only shows its children, which tell of their changes
+// themselves, unless a script has drawn in the clip.
 bool hasOwnContent(const DisplayObject& object) {
     return !object.isClip() || object.ext->graphics;
 }
 
+// Counts its memory, for CachedPicture::mostBytes.
 class PictureSurface final : public SoftwareSurface {
   public:
     static std::unique_ptr<RasterTarget> make(int32_t width, int32_t height, PixelFormat format) {
@@ -51,15 +53,17 @@ bool differByPlaceOnly(const Matrix& a, const Matrix& b) {
     return a.getA() == b.getA() && a.getB() == b.getB() && a.getC() == b.getC() && a.getD() == b.getD();
 }
 
-// For an object that has other colours, perhaps from one around it: as a mask it lets more or less through.
-void fadeMasked(const DisplayObject& object) {
+// The object's colours have changed, perhaps by those of an object around it. A mask now lets more or less
+// through, and the picture that it cuts must know that.
+void tellMaskedPicture(const DisplayObject& object) {
     const DisplayObject* masked =
         object.hasFlag(DisplayObject::kIsMask) ? object.ext->maskLink.get() : nullptr;
     if (masked && masked->isRenderedThroughCache() && !object.isSelfOrDescendantOf(masked))
         masked->ext->bitmapCache->maskChanged = true;
 }
 
-// What the mask fades by. What is around both is in the picture that it masks.
+// The colour transform that a mask has when it cuts a picture. Objects around both do not count: they change
+// the colours of the picture itself.
 ColorTransform colorsOfMask(const DisplayObject& mask) {
     const DisplayObject& masked = *mask.ext->maskLink;
     ColorTransform colors;
@@ -72,15 +76,17 @@ ColorTransform colorsOfMask(const DisplayObject& mask) {
     return colors;
 }
 
-// A strip that rolls by is drawn anew only now and then.
+// Adds room around a part, up to the next 1024 pixels. So a strip that rolls by is drawn anew only now and
+// then.
 Rect withRoom(const Rect& part) {
     const int32_t room = wholePixelsToTwips(256), step = wholePixelsToTwips(1024);
     const auto down = [&](int32_t side) { return int32_t(std::floor((double(side) - room) / step)) * step; };
     return {down(part.xmin), -down(-part.xmax), down(part.ymin), -down(-part.ymax)};
 }
 
-// What holds the part that is seen, wherever that lies between two steps. It has one size, so that its pixels
-// can stay when it moves. Empty: nothing is near.
+// The part of a picture to be held while `seen` is in sight. It is larger by a step, and so stays the same
+// until the picture has moved by that much. Its size never changes, so that the pixels that stay in it can be
+// moved. Empty: the picture is not near.
 Rect partAround(const Rect& seen, const Rect& picture, int32_t step) {
     const auto down = [=](int32_t side) { return int32_t(std::floor(double(side) / step)) * step; };
     Rect part{down(seen.xmin), 0, down(seen.ymin), 0};
@@ -94,7 +100,7 @@ Rect partAround(const Rect& seen, const Rect& picture, int32_t step) {
     return {part.xmin, part.xmin + width, part.ymin, part.ymin + height};
 }
 
-// Where a window makes it larger than movies may have it.
+// Whether a surface may be so large. Movies may have no such pictures, but a window may enlarge them.
 bool isAffordable(const Rect& pixels) {
     constexpr int32_t kMostSide = 1 << 14;
     constexpr int64_t kMostPixels = 1 << 26;
@@ -112,7 +118,8 @@ bool CachedPicture::setFilters(const DisplayObjectFilterList* filters) {
     const DisplayObjectFilterList none;
     if (!filters) filters = &none;
     const bool differ = !filters_.equals(*filters);
-    // Maps are equal whatever they show; scripts set the same filter again to have it read anew.
+    // Filters that read a bitmap may be equal though it shows something else now. Scripts set such a filter
+    // again to have the bitmap read anew.
     const bool readsBitmaps = filters_.readsBitmaps();
     filters_.assign(*filters);  // scripts read what they have set, though it may look the same
     if (differ || readsBitmaps) {
@@ -144,7 +151,7 @@ void CachedPicture::setScale(int32_t pixel) {
     raster.setTarget(surface, nullptr, pixel);
 }
 
-// What is in space was seen, or cut by a mask, from where the scroll rectangles around it were then.
+// A layout for which the eye or masks outside count holds only until something scrolls.
 const PictureLayout* CachedPicture::measuredLayout(const Matrix& matrix,
                                                    const PictureLayout::Phase& phase) const {
     for (const Measured& m : measured_) {
@@ -186,7 +193,7 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     if (DrawContext::takesColorsAsWhole(object)) context.colorTransform.setIdentity();
     if (object.hasFlag(DisplayObject::kIsMask)) context.colorTransform = colorsOfMask(object);
     around_ = parentContext.matrix;
-    bool isLimited = false;  // perhaps otherwise now
+    bool isLimited = false;  // its limits may be others now
     if (place) {
         isLimited = space().limits != Cache3DState::Limits();
         const bool mayHaveGrown =
@@ -199,15 +206,15 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     const Rect oldArea = shownArea, oldSeenArea = seenArea_;
     const bool showsOther = hadSurface ? (object.flags & kOwnChanges) && hasOwnContent(object) : changed;
     const bool looksOtherwise = look != look_ || showsOther;
-    Look unturned = look;  // the object's own plane is the same wherever that turns
+    Look unturned = look;  // the object's own drawing lies in its plane, and does not change when that turns
     unturned.a = look_.a, unturned.b = look_.b, unturned.c = look_.c, unturned.d = look_.d;
     if (unturned != look_ || showsOther) ownDrawing_.reset();
     bool stale = (std::exchange(maskChanged, false) && !isWhole_) || looksOtherwise;
-    // The walk must come to what does not just move with the picture.
+    // The update must also reach things in the picture that do not just move with it.
     const bool goesOn = changed && (layout_.masksOutside || look.mode == Cache3DState::kLayers);
     if (context.colorTransform != colors_) {
         filtersStale_ = true;
-        fadeMasked(object);
+        tellMaskedPicture(object);
     }
     look_ = look;
     matrix_ = context.matrix;
@@ -241,7 +248,8 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     placePicture(object);
     seenArea_ =
         isWhole_ ? PictureLayout::seenThroughMask(object, around_, shownArea, look_.units) : shownArea;
-    // Without a surface and a background the children mark what they cover.
+    // An object without a surface and a background shows nothing itself, and its children mark what they
+    // cover.
     const bool showsItself = hadSurface || hasSurface() || has(kOpaqueBackground);
     if (changed || shown != shown_ || (showsItself && (stale || shownArea != oldArea))) {
         if (shown_) object.renderContext->addDirty(oldSeenArea, true);
@@ -273,7 +281,8 @@ void CachedPicture::placePicture(DisplayObject& object) {
         shownArea.setEmpty();
 }
 
-// Answers whether the picture is stale now.
+// Measures the picture, and answers whether it must be drawn anew. With `stale` that is known before. A
+// picture that is drawn anew takes the phase that the object has now.
 bool CachedPicture::measure(DisplayObject& object, bool stale) {
     const PictureLayout::Units& units = look_.units;
     const PictureLayout::Phase phase = units.phaseOf(matrix_);
@@ -290,7 +299,8 @@ bool CachedPicture::measure(DisplayObject& object, bool stale) {
 
 // --- Below a mask
 
-// Filters and a background follow the outline that the mask leaves, and soft masks cut pixels.
+// Whether the mask could cut the picture when it is shown. Filters and a background need it cut before, as
+// they follow the outline that the mask leaves. A mask with a picture of its own cuts pixels, not outlines.
 bool CachedPicture::canBeWhole(const DisplayObject& object) const {
     const DisplayObject* const mask =
         object.hasFlag(DisplayObject::kIsMask) ? nullptr : object.ext->maskLink.get();
@@ -305,10 +315,11 @@ void CachedPicture::measureAs(DisplayObject& object, bool whole) {
     measure(object, true);
 }
 
-// Answers whether the picture is stale now.
+// Decides whether a picture below a mask is kept whole: see cached_picture.h. Answers whether it must be
+// drawn anew.
 bool CachedPicture::chooseWhole(DisplayObject& object, bool looksOtherwise, bool stale) {
     constexpr int32_t kMostMoves = 1 << 12;
-    const bool changesTooMuch = std::exchange(changesBesideView_, false) || (stale && !looksOtherwise);
+    const bool changesTooMuch = std::exchange(changesOutOfSight_, false) || (stale && !looksOtherwise);
     if (isWhole_ && (stale || changesTooMuch || !canBeWhole(object))) {
         if (changesTooMuch) movesUntilWhole_ = std::min(movesUntilWhole_ * 2, kMostMoves);
         measureAs(object, false);
@@ -328,7 +339,7 @@ DrawContext CachedPicture::contextInside() const {
     return context;
 }
 
-// What has changed in the picture must be painted around it too.
+// Marks what has changed in the picture as changed in the surface around it, too.
 void CachedPicture::endUpdate(DisplayObject& object) {
     --openUpdates_;
     contentStale = false;
@@ -338,7 +349,7 @@ void CachedPicture::endUpdate(DisplayObject& object) {
     if (!shown_) return;
     if (isProjected()) return object.renderContext->addDirty(shownArea, true);
     const auto size = [](const Rect& area) { return int64_t{area.width()} * area.height(); };
-    int64_t besideView = 0;
+    int64_t outOfSight = 0;
     const auto markAround = [&](const Rect& changed) {
         Rect part = filteredPart(inPixels(changed));
         if (part.isEmpty()) return;
@@ -346,21 +357,22 @@ void CachedPicture::endUpdate(DisplayObject& object) {
         part.offset(shownArea.xmin, shownArea.ymin);
         Rect seen;
         part.intersect(seenArea_, &seen);
-        besideView += size(part) - size(seen);
+        outOfSight += size(part) - size(seen);
         if (!seen.isEmpty()) object.renderContext->addDirty(part, false);
     };
     std::for_each(dirty.rects, dirty.rects + dirty.count, markAround);
-    // Whatever its sides are, a box on whole pixels looks the same there.
+    // The kind of a side may have changed. That shows only where the box ends between two pixels.
     const Rect box = boxIn(matrix_);
     const bool isOnPixels = look_.units.snapOutward(box) == box && !hasMovedSinceDrawn();
     if (!isOnPixels) std::ranges::for_each(sides_.changedParts(place), markAround);
     const bool isNew = std::exchange(isNewlyWhole_, false);
-    changesBesideView_ = isWhole_ && !isNew && besideView > size(seenArea_);
+    changesOutOfSight_ = isWhole_ && !isNew && outOfSight > size(seenArea_);
 }
 
 // --- Scrolling
 
-// Keeps the pixels that stay in sight, which move by `step`. False: all must be drawn anew.
+// The scroll rectangle has moved. Moves the pixels that stay in sight by `step`, so that only the others must
+// be drawn. False: all must be.
 bool CachedPicture::scroll(DisplayObject& object, Point step) {
     if (!hasSurface() || matrix_.isNotAxisAligned() || hasOwnContent(object) || !layout_.standsAlone() ||
         holdsParts(object) || !movePixels(object, step))
@@ -369,7 +381,8 @@ bool CachedPicture::scroll(DisplayObject& object, Point step) {
     return true;
 }
 
-// The same when the surfaces come to hold another part of the picture.
+// The surfaces are to hold another part of the picture: see partToHold(). Moves the pixels that are in both
+// parts, so that only the others must be drawn. False: all must be.
 bool CachedPicture::movePart(DisplayObject& object, const Held& before) {
     const Point step{before.picture.xmin - held_.picture.xmin, before.picture.ymin - held_.picture.ymin};
     Held moved = held_;
@@ -383,7 +396,8 @@ bool CachedPicture::movePart(DisplayObject& object, const Held& before) {
     return true;
 }
 
-// False: nothing of it stays.
+// Moves the pixels of the surface by `step`, in sub-pixels, when it is next drawn. Dirty parts move with
+// them, and what comes into sight is dirty, too. False: no pixel stays in sight.
 bool CachedPicture::movePixels(DisplayObject& object, Point step) {
     Rect kept = bounds;
     kept.offset(step.x, step.y);
@@ -404,7 +418,8 @@ bool CachedPicture::movePixels(DisplayObject& object, Point step) {
     return true;
 }
 
-// What scrolls into sight is not in them.
+// Whether a picture in the object holds only a part of itself. What scrolls into sight may then be missing in
+// it.
 bool CachedPicture::holdsParts(DisplayObject& object) {
     DisplayObject* inner = object.firstChild;
     while (inner && !(inner->wasRenderedThroughCache() && of(*inner).holdsPart()))
@@ -412,16 +427,18 @@ bool CachedPicture::holdsParts(DisplayObject& object) {
     return inner;
 }
 
+// The content of the object has moved in its surface. Moves what is kept of the places of all that is in it.
 void CachedPicture::moveCachedDescendants(DisplayObject& object, Point by) {
     for (DisplayObject* inner = object.firstChild; inner;) {
         CachedPicture* const picture = inner->wasRenderedThroughCache() ? &of(*inner) : nullptr;
         if (picture) picture->moveBy(by);
-        const bool isElsewhere = picture && picture->hasSurface();  // what is in it
+        // What is in a surface of its own does not move there.
+        const bool isElsewhere = picture && picture->hasSurface();
         if (!isElsewhere) {
             inner->freeRenderCache();
             inner->drawnBounds.offset(by.x, by.y);
         } else {
-            inner->freeRenderCacheTree();  // it may serve as a mask
+            inner->freeRenderCacheTree();  // outlines that are kept for its use as a mask have moved
         }
         inner = inner->nextInTree(&object, isElsewhere);
     }
@@ -439,7 +456,8 @@ void CachedPicture::moveBy(Point by) {
 
 // --- Surfaces
 
-// Of the picture and of what its filters make of it.
+// Whether a movie may have a picture of that size, also with what its filters add. `enlarged` tells by how
+// much the window has enlarged it, which then does not count.
 bool CachedPicture::isSizeAllowed(const DisplayObject& object, const PictureLayout& layout,
                                   FilterScale enlarged) const {
     const auto pixels = [&](int32_t side, double scale) {
@@ -452,15 +470,17 @@ bool CachedPicture::isSizeAllowed(const DisplayObject& object, const PictureLayo
     });
 }
 
-// Of these only what looks otherwise without a picture stays one.
+// Whether the picture is too large only because a window or paper enlarges it, and still needed: without it,
+// its filters or a soft mask would be missing.
 bool CachedPicture::isOnlyEnlarged(const DisplayObject& object) const {
-    const DisplayObject* const other = object.ext->maskLink;  // which it may mask softly, or be masked by
+    const DisplayObject* const other = object.ext->maskLink;  // its mask, or what it masks
     const bool isNeeded = has(kFilters) || (other && other->isRenderedThroughCache());
     return isNeeded && !place && !planeAround(object) && !isSizeAllowed(object, layout_) &&
            isSizeAllowed(object, layout_, look_.units.filterScale);
 }
 
-// With all that its filters need for what can be seen. `target`: which it is drawn into.
+// The part of the picture that the surfaces are to hold: all of it, unless only a window has made it too
+// large. Then it is what can be seen in `target`, the surface around it, with what the filters need for that.
 CachedPicture::Held CachedPicture::partToHold(const DisplayObject& object,
                                               const RenderContext& target) const {
     const Held all{layout_.picture, layout_.filtered};
@@ -476,7 +496,8 @@ CachedPicture::Held CachedPicture::partToHold(const DisplayObject& object,
     part.outset(std::max({-reach.xmin, reach.xmax, -reach.ymin, reach.ymax}) * pixel);
     const Point corner = look_.units.cornerOf(matrix_, layout_.phase);
     part.offset(-corner.x, -corner.y);
-    // Between several filters nothing is kept, so all of it is filtered after each step.
+    // What several filters hand on to each other is not kept. So they work on all of the part after each
+    // step, and longer steps are better.
     const int32_t step = filters_.size() > 1 ? 1024 : 128;
     Held held{partAround(part, layout_.picture, step * pixel), {}};
     if (!held.picture.isEmpty()) held.filtered = filters_.generateFilterRect(held.picture, pixel, scale);
@@ -500,7 +521,8 @@ bool CachedPicture::isTooLarge(const DisplayObject& object) {
     return true;
 }
 
-// What is in space can be seen there only as a picture.
+// Limits the picture of an object in space to a size that movies may have. The object cannot do without one:
+// only a picture can be put into perspective.
 void CachedPicture::fitInSpace(DisplayObject& object, const RenderContext& target) {
     Cache3DState::Limits limits;
     PictureLayout layout = layoutWithin(object, limits);
@@ -519,11 +541,11 @@ void CachedPicture::fitInSpace(DisplayObject& object, const RenderContext& targe
     if (isSizeAllowed(object, layout)) return;
 
     constexpr float kStep = 7 / 8.0f;
-    constexpr int32_t kMargin = 16;  // what is smoothed at the sides does not shrink with the rest
+    constexpr int32_t kMargin = 16;  // the smoothed sides do not shrink with the rest
     const auto pixels = [&](int32_t side, float scale) {
         return int32_t(float(side / raster.scale()) * scale) + kMargin;
     };
-    const bool isEven = holdsText(object);  // letters are only as wide as they are high
+    const bool isEven = holdsText(object);  // the width of letters follows from their height
     for (FloatPoint& resolution = limits.resolution;;) {
         const int32_t width = pixels(layout.filtered.width(), resolution.x),
                       height = pixels(layout.filtered.height(), resolution.y);
@@ -534,6 +556,7 @@ void CachedPicture::fitInSpace(DisplayObject& object, const RenderContext& targe
     layoutWithin(object, limits);
 }
 
+// Sets the limits of an object in space, and measures it with them.
 PictureLayout CachedPicture::layoutWithin(DisplayObject& object, const Cache3DState::Limits& limits) {
     if (limits != space().limits) measured_ = {};
     space().limits = limits;
@@ -544,8 +567,8 @@ PictureLayout CachedPicture::layoutWithin(DisplayObject& object, const Cache3DSt
     return PictureLayout::of(object, around, units.phaseOf(around), units);
 }
 
-// What is seen of the object's plane, in twips and with room around it. Empty: the plane goes on to the
-// horizon.
+// The part of the object's plane that is seen in `target`, in twips and with room around it. Empty: that has
+// no end, as the plane goes on to the horizon.
 Rect CachedPicture::partInSight(DisplayObject& object, const RenderContext& target) const {
     constexpr int32_t kFar = 1 << 24;
     const Point corner = surfaceCornerOf(object);
@@ -563,14 +586,15 @@ Rect CachedPicture::partInSight(DisplayObject& object, const RenderContext& targ
     return withRoom(part);
 }
 
-// A surface serves while the picture fits and fills three quarters of it. False: there is no memory.
+// Makes a surface for the picture. The old one stays while the picture fits and fills three quarters of it.
+// False: there is no memory.
 bool CachedPicture::fitSurface(std::unique_ptr<RasterTarget>* target, const Rect& picture,
                                PixelFormat format) {
     int32_t width = picture.width(), height = picture.height();
     if (const RasterTarget* old = target->get()) {
         const bool fits = width <= old->width() && height <= old->height() && format == old->pixelFormat();
         if (fits && int64_t{old->width()} * old->height() * 3 <= int64_t{width} * height * 4) return true;
-        // What has changed its size will again.
+        // A picture that has changed its size will do so again: leave room.
         width += width / 12;
         height += height / 12;
     }
@@ -631,8 +655,8 @@ Rect CachedPicture::wholePicture(const Rect& subpixels) const {
     return {0, subpixels.width() / look_.units.pixel, 0, subpixels.height() / look_.units.pixel};
 }
 
-// The pixels of the output that those of the surface have a say in. What is around the surface goes with its
-// outermost ones.
+// The pixels of the output that change with these pixels of the surface. Those that filters add around the
+// picture go with its outermost ones.
 Rect CachedPicture::filteredPart(const Rect& changedPixels) const {
     const int32_t pixel = look_.units.pixel;
     Rect part = filters_.influence(changedPixels, look_.units.filterScale);
@@ -648,7 +672,7 @@ Rect CachedPicture::filteredPart(const Rect& changedPixels) const {
     return part;
 }
 
-// In the surface around the object.
+// The corners of the layout's frame, in the surface around the object.
 RenderPass::Quad CachedPicture::frameCorners() const {
     const Matrix matrix = matrixOfContent();
     RenderPass::Quad corners = RenderPass::cornersOf(layout_.frame);
@@ -660,7 +684,8 @@ bool CachedPicture::hasMovedSinceDrawn() const {
     return layout_.phase != look_.units.phaseOf(matrix_);
 }
 
-// It keeps its phase in a picture.
+// From the object to the surface around it. Where there is a picture, the object lies in it at the phase at
+// which it was drawn.
 Matrix CachedPicture::matrixOfContent() const {
     Matrix matrix = matrix_;
     if (hasSurface()) layout_.phase.putInto(&matrix);

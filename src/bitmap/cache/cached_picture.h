@@ -17,25 +17,29 @@
 enum class Message : int;
 class MaskWay;
 
-// The bitmap cache of a display object: decides in each update what of its picture still holds, and draws the
-// rest when the picture is next seen.
+// The cached picture of a display object. Each update decides what of the picture still holds. The rest is
+// drawn when the picture is next seen. The object is drawn into the surface; with filters, what they make of
+// that is the output, else both are the same.
 //
-// A picture lies on whole pixels. It is drawn with the object where it is at that time, to the sub-pixel, and
-// keeps that phase while the object only moves. Changes in it are drawn, and filtered, part by part, with the
-// same result as all at once. Colour transforms work on the shapes, with filters on their result instead.
+// Phase: a picture lies on whole pixels, but is drawn with the object exactly where it is, to the sub-pixel.
+// While the object only moves, the picture stays as it was drawn, and keeps that phase (see PictureLayout).
 //
-// A picture below a mask is cut by that when it is drawn, and so no larger than what is seen. One that goes
-// on looking the same while the mask moves over it, or it below the mask, is kept whole and cut when it is
-// shown, unless too much goes on beside what is seen.
+// Changes: only dirty parts are drawn and filtered anew, with the same result as if all were. Colour
+// transforms change the shapes; with filters they change the output instead.
 //
-// Movies may have pictures up to a size. One that only the window or paper has made larger stays one, and its
-// surfaces hold the part that can be seen.
+// Masks: as a rule the mask cuts the picture when that is drawn, so it is no larger than what is seen. If
+// only the mask or the object moves, again and again, the picture is kept whole, and cut each time it is
+// shown. That ends when too much changes where nobody sees it.
+//
+// Size: movies may have pictures up to a limit. Larger ones are not kept, unless only the window or paper has
+// enlarged them and the object needs one. Then the surfaces hold just the part that can be seen.
 class CachedPicture final : public BitmapCache {
   public:
     using BitmapCache::BitmapCache;
     static CachedPicture& of(const DisplayObject& object);  // which has a cache
 
-    // Of all pictures together. Beyond it objects are drawn without one, as without memory.
+    // All pictures together may take so much. Further objects are drawn without one, as if memory had run
+    // out.
     static inline int64_t mostBytes = int64_t{2} << 30;
 
     // --- cached_picture.cpp
@@ -50,15 +54,17 @@ class CachedPicture final : public BitmapCache {
     DrawContext contextInside() const override;
     void endUpdate(DisplayObject& object) override;
 
-    // For the picture around this one, which is measured first. Null: this one must be measured too.
+    // The picture around this one is updated first, and asks for this one's layout then. Null: something has
+    // changed, and this one must be measured.
     const PictureLayout* layoutIfUnchanged(const DisplayObject& object, const Matrix& matrix,
                                            const PictureLayout::Units& units) const;
-    Rect boxIfUnchanged(const DisplayObject& object) const;  // of the layout, or empty
-    // What it was measured as before in this update, which comes to each picture for itself and for those
-    // around it.
+    Rect boxIfUnchanged(const DisplayObject& object) const;  // PictureLayout::box; empty: changed, or none
+    // An update measures a picture for each one around it, and for itself. So layouts are kept until it ends.
+    // Null: this update has not measured the picture like that yet.
     const PictureLayout* measuredLayout(const Matrix& matrix, const PictureLayout::Phase& phase) const;
     void keepMeasured(const Matrix& matrix, const PictureLayout& layout);
-    void setScale(int32_t pixel);  // of its raster, which objects in it ask
+    void setScale(int32_t pixel);  // sub-pixels in a pixel, which objects in the picture ask its raster for
+    // Whether the picture is flat and shown in perspective.
     bool isProjected() const { return place && space().mode() != Cache3DState::kComposited; }
 
     // --- picture_drawing.cpp
@@ -66,12 +72,12 @@ class CachedPicture final : public BitmapCache {
                 FillColorRecord* clip) override;
     FillColorRecord* drawWithoutSurface(RenderPass& pass, BlendGroupStack* groups,
                                         FillColorRecord* clip) override;
-    // By its mask, which does not count for what is in the picture.
+    // Whether the object's mask cuts its picture when that is shown, not while it is drawn.
     static bool isCutWhenShown(const DisplayObject& object);
-    void addSidesTo(BoxSides* around) const;  // of the picture that this one lies in
+    void addSidesTo(BoxSides* around) const;  // the sides of its box, to those of a picture around it
 
   private:
-    // When any of this changes, nothing of the picture holds.
+    // When any of this changes, all of the picture must be drawn anew.
     struct Look {
         double a = 0, b = 0, c = 0, d = 0;
         PictureLayout::Units units;
@@ -85,8 +91,9 @@ class CachedPicture final : public BitmapCache {
         bool operator==(const Look&) const = default;
     };
 
+    // The part of the picture that the surfaces hold, mostly all of it.
     struct Held {
-        Rect picture, filtered;  // as in the layout
+        Rect picture, filtered;  // measured as in PictureLayout
 
         bool operator==(const Held&) const = default;
     };
@@ -94,7 +101,7 @@ class CachedPicture final : public BitmapCache {
     struct Measured {
         PictureLayout layout;
         Matrix matrix;
-        uint64_t update = 0, scrolls = 0;  // as of then
+        uint64_t update = 0, scrolls = 0;  // `updates_` and `scrolls_` at that time
     };
 
     bool hasChangedInside(const DisplayObject& object) const;
@@ -125,7 +132,7 @@ class CachedPicture final : public BitmapCache {
     void dropSurfaces();
     void setSurface(RasterTarget* target);
     Rect inPixels(const Rect& subpixels) const;
-    Rect wholePicture(const Rect& subpixels) const;  // as pixels from (0, 0)
+    Rect wholePicture(const Rect& subpixels) const;  // the same size in pixels, from (0, 0)
     Rect filteredPart(const Rect& changedPixels) const;
     Cache3DState& space() const { return static_cast<Cache3DState&>(*place); }
     bool has(Use use) const { return drawnState.uses & use; }
@@ -140,7 +147,7 @@ class CachedPicture final : public BitmapCache {
                            BlendGroupStack* groups, FillColorRecord* clip);
     static Point cornerInPlane(const DisplayObject& object, const DisplayObject* plane, bool unfiltered);
     class DrawingInSpace;
-    // What cuts the content before it is filtered.
+    // How a mask cuts the picture while that is drawn, before it is filtered.
     enum class MaskedBy { kNothing, kOutlines, kPixels, kPixelsInSpace };
     static MaskedBy maskedBy(const DisplayObject& object);
     std::vector<Rect> drawDirtyParts(DisplayObject& object, MaskedBy masked);
@@ -155,44 +162,49 @@ class CachedPicture final : public BitmapCache {
     void drawContent(DisplayObject& object, const Rect& pixels, MaskedBy masked);
     void applyMaskAlpha(const DisplayObject& object, const Rect& pixels);
     void applyFilters(const DisplayObject& object, const Rect& wanted);
-    bool hasMovedSinceDrawn() const;  // by parts of a pixel
+    bool hasMovedSinceDrawn() const;  // by a part of a pixel: whole ones change nothing
     Matrix matrixOfContent() const;
     RenderPass::Quad frameCorners() const;
     RasterTarget& output() const { return has(kFilters) ? *filterSurface_ : *surface; }
 
-    static constexpr int32_t kFewestMoves = 2;  // what is just about to change otherwise stays small
+    // One move of a mask may be followed by another change. Only after two the picture is kept whole.
+    static constexpr int32_t kFewestMoves = 2;
 
-    // Those of pictures in each other count as one.
+    // How many updates there have been, and how often something has scrolled. Pictures in each other are
+    // updated in one.
     static inline uint64_t updates_ = 0, scrolls_ = 0;
-    static inline int openUpdates_ = 0;
+    static inline int openUpdates_ = 0;  // pictures in each other whose update has not ended
 
     DisplayObjectFilterList filters_;
     std::unique_ptr<RasterTarget> shapeSurface_, filterSurface_;  // may be larger than their pictures
-    BitmapSurface view_;                                          // of the output, for a fill
-    std::shared_ptr<DrawingInSpace> ownDrawing_;                  // while it looks the same
-    ProjectedQuad maskQuad_;                                      // a mask in another plane in space
-    AcceleratedCopy acceleratedCopy_;                             // of the output
+    BitmapSurface view_;                                          // what a fill reads of the output
+    std::shared_ptr<DrawingInSpace> ownDrawing_;  // kept until the object's own drawing changes
+    ProjectedQuad maskQuad_;           // the mask's picture, if that lies in another plane in space
+    AcceleratedCopy acceleratedCopy_;  // the output on the graphics card
 
     // As of the last update
     Look look_;
     PictureLayout layout_;
-    StraightSides sides_;               // of the layout's box, as the surface has them
-    Held held_;                         // by the surfaces
-    std::array<Measured, 2> measured_;  // at the old phase and the new one
+    StraightSides sides_;  // those of `layout_.box`, as the surface shows them
+    Held held_;
+    std::array<Measured, 2> measured_;  // the newest first: one at the old phase, one at the new
     Matrix around_, matrix_;            // from the parent and from the object to the surface around it
     ColorTransform colors_;
-    Rect seenArea_;  // of what is shown, as far as the mask leaves it open
-    bool shown_ = false;
-    bool isWhole_ = false, isNewlyWhole_ = false;
-    int32_t maskMoves_ = 0;  // in a row, while nothing else has changed
-    int32_t movesUntilWhole_ = kFewestMoves;
-    bool changesBesideView_ = false;  // it costs less to draw what is seen each time
+    Rect seenArea_;       // the part of `shownArea` that the mask leaves open
+    bool shown_ = false;  // the object is visible
 
-    // Still to be done, beside what is dirty
-    Point scrollDelta_;  // pixels
-    bool filtersStale_ = false;
+    // Whether the picture is kept whole below its mask: see chooseWhole()
+    bool isWhole_ = false;
+    bool isNewlyWhole_ = false;  // all of it must still be drawn, which does not count as a change
+    int32_t maskMoves_ = 0;      // how often in a row only the mask or the object has moved
+    int32_t movesUntilWhole_ = kFewestMoves;  // more after each time that it has not paid
+    bool changesOutOfSight_ = false;          // so much that a picture cut by the mask would cost less
 
-    bool failed_ = false;  // there was no memory: no more surfaces are tried
-    bool warned_ = false;
-    bool redrawing_ = false;  // masks may lead back here
+    // What the next drawing does beside the dirty parts
+    Point scrollDelta_;          // moves the pixels by so many
+    bool filtersStale_ = false;  // filters all
+
+    bool failed_ = false;     // there was no memory: no more surfaces are tried
+    bool warned_ = false;     // the author knows that the picture is too large
+    bool redrawing_ = false;  // the surface is being redrawn; masks may lead here again
 };

@@ -17,7 +17,7 @@ PerspectiveSettings::PerspectiveSettings(const Rect& stage)
       stageSize{stage.width(), stage.height()},
       fieldOfView_(kDefaultDegrees * std::numbers::pi / 180) {}
 
-Perspective PerspectiveSettings::update(int32_t scale, FloatPoint eye, const Matrix& screen) const {
+Perspective PerspectiveSettings::onSurface(int32_t scale, FloatPoint eye, const Matrix& screen) const {
     auto half = [scale](int64_t twips) {
         return float(std::max<int64_t>(twips * scale / (2 * kTwipsPerPixel), 1));
     };
@@ -47,9 +47,9 @@ void PerspectiveSettings::setFieldOfView(double radians) {
     keepsDistance_ = false;
 }
 
-void PerspectiveSettings::moveTo(Point stage) {
+void PerspectiveSettings::setStageSize(Point twips) {
     const double distance = focalLength();
-    stageSize = stage;
+    stageSize = twips;
     if (keepsDistance_) setFocalLength(distance);
 }
 
@@ -69,14 +69,14 @@ DisplayObject* findPerspectiveProjection(DisplayObject& object) {
 void givePerspective(DisplayObject& object, PerspectiveSettings settings) {
     const Movie* const main = object.player().rootMovie;
     if (main && !main->frameRect.isEmpty())
-        settings.moveTo({main->frameRect.width(), main->frameRect.height()});
+        settings.setStageSize({main->frameRect.width(), main->frameRect.height()});
     object.setPerspective(std::make_shared<PerspectiveSettings>(settings));
 }
 
 void createRootPerspective(DisplayObject& root) {
     const DisplayObject* played = root.timeline || !root.parent ? &root : root.parent.get();
-    const Movie* movie =
-        played->timeline ? played->timeline->movie.get() : root.player().rootMovie.get();  // of the stage
+    // The stage itself plays nothing. It shows the main movie.
+    const Movie* movie = played->timeline ? played->timeline->movie.get() : root.player().rootMovie.get();
     const bool isKnown = movie && movie->frameRect.width() > 0;
     givePerspective(root, isKnown ? PerspectiveSettings(movie->frameRect) : PerspectiveSettings());
 }

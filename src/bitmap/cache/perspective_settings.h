@@ -7,37 +7,40 @@
 
 class DisplayObject;
 
-// How the objects in space that are in a display object are seen. The eye is in front of `center`, so far
-// away that the stage's width fills the field of view; what lies at depth 0 keeps its size.
+// The perspective in which a display object shows the objects in space that are in it. The eye is in front of
+// `center`, so far away that the stage's width fills the field of view. What lies at depth 0 keeps its size.
 class PerspectiveSettings {
   public:
-    explicit PerspectiveSettings(const Rect& stage = {0, 10000, 0, 10000});  // twips; looks at its middle
+    explicit PerspectiveSettings(const Rect& stage = {0, 10000, 0,
+                                                      10000});  // twips; the center is its middle
     bool operator==(const PerspectiveSettings&) const = default;
 
-    // In sub-pixels at that scale. `eye`: the center on the stage; `screen`: from there to a surface.
-    Perspective update(int32_t scale, FloatPoint eye, const Matrix& screen) const;
+    // The perspective on a surface where a pixel has `scale` sub-pixels. `eye` is where the center lies on
+    // the stage, in sub-pixels, and `screen` leads from the stage to the surface.
+    Perspective onSurface(int32_t scale, FloatPoint eye, const Matrix& screen) const;
 
-    // The distance of the eye, in pixels. It and the field of view, in radians, follow each other; what was
-    // set last stays on a stage of another size.
+    // The distance of the eye is in pixels, the field of view in radians. Each follows from the other. When
+    // the stage gets another size, the one that was set last stays.
     double focalLength() const;
     void setFocalLength(double pixels);
     double fieldOfView() const { return fieldOfView_; }
     void setFieldOfView(double radians);
-    void moveTo(Point stage);  // its size
+    void setStageSize(Point twips);
 
     FloatPoint center;  // pixels, from the origin of the object
     Point stageSize;    // twips; 500 pixels each way until an object has the settings
 
   private:
     double fieldOfView_;
-    bool keepsDistance_ = false;
+    bool keepsDistance_ = false;  // it was set last, not the field of view
 };
 
-// A copy, for the stage that the object belongs to.
+// Gives an object a copy of the settings, adapted to the size of its stage.
 void givePerspective(DisplayObject& object, PerspectiveSettings settings);
 
-bool isRoot(const DisplayObject& object);  // the stage, or a movie's: its center is a place in it
+bool isRoot(const DisplayObject& object);  // the stage, or a whole movie
 
-// The object, or the nearest one around it, that has settings; a root gets some. Null: it is on no stage.
+// The nearest object that has settings: this one, or one around it. A movie without any gets some. Null:
+// there is none, as the object is on no stage.
 DisplayObject* findPerspectiveProjection(DisplayObject& object);
-void createRootPerspective(DisplayObject& root);
+void createRootPerspective(DisplayObject& root);  // for the size of its movie

@@ -21,7 +21,8 @@
 
 namespace {
 
-// In space it may be one of several layers, and that one empty.
+// Whether an object has a picture without a background. In space its own layer may be empty and have no
+// surface, while its children have pictures.
 bool hasPlainPicture(const DisplayObject& object) {
     if (!object.isRenderedThroughCache()) return false;
     const BitmapCache& cache = *object.ext->bitmapCache;
@@ -29,13 +30,14 @@ bool hasPlainPicture(const DisplayObject& object) {
     return isThere && !(cache.drawnState.uses & BitmapCache::kOpaqueBackground);
 }
 
-// Pixels mask pixels only between two plain pictures; else the mask's outlines count.
+// Whether the pixels of a mask cut, not its outlines: both it and what it masks must be pictures without a
+// background.
 bool masksByAlpha(const DisplayObject& mask, const DisplayObject& masked) {
     const bool isFlat = !mask.has3DTransform() || Cache3DState::of(mask).mode() == Cache3DState::kFlat;
     return hasPlainPicture(masked) && hasPlainPicture(mask) && isFlat && isMaskUpdated(mask, masked);
 }
 
-// All that a polygon without dents covers.
+// Divides a polygon without dents into quads.
 std::vector<RenderPass::Quad> quadsOf(const Polygon3D& polygon) {
     const auto corner = [&](size_t i) {
         const Vector4& at = polygon[std::min(i, polygon.size() - 1)];
@@ -66,7 +68,8 @@ bool CachedPicture::isCutWhenShown(const DisplayObject& object) {
         return false;
     const CachedPicture& picture = of(object);
     if (picture.place) return picture.isProjected() && !picture.place->isCutInPlane;
-    // What is around it may ask before its own update has seen a new filter.
+    // `isWhole_` is as of the last update. An object around this one may ask before the next one has seen a
+    // new filter.
     return picture.isWhole_ && picture.canBeWhole(object);
 }
 
@@ -106,7 +109,8 @@ void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupSt
                  {part.xmin - all.xmin, part.ymin - all.ymin});
 }
 
-// From a plane's picture, or for null from the window, to sub-pixels of the plane as MaskWay counts them.
+// From the picture of a plane to sub-pixels of that plane, as MaskWay counts them. With null: from the window
+// to those of the stage.
 static Matrix pictureToPlane(DisplayObject* plane, const DisplayList& list) {
     Matrix way =
         plane ? Cache3DState::of(*plane).contentMatrix(*plane, surfaceCornerOf(*plane)) : list.stageMatrix;
@@ -118,8 +122,8 @@ static Matrix pictureToPlane(DisplayObject* plane, const DisplayList& list) {
     return way;
 }
 
-// The two are put together where the mask cuts its object. What `draw` adds to the raster goes into the group
-// that it is given.
+// Draws an object, and over it the picture of its mask, whose pixels decide what of the object stays. `draw`
+// adds the object to the group that it is given. All this is done on the surface where the mask cuts.
 template <class Draw>
 void CachedPicture::drawMaskedByAlpha(DisplayObject& maskObject, const MaskWay& way, RenderPass& pass,
                                       BlendGroupStack* groups, FillColorRecord* clip, Draw draw) {
@@ -193,13 +197,14 @@ void CachedPicture::drawInSpace(DisplayObject& object, RenderPass& pass, BlendGr
     pass.renderChildren(object, {matrix_, colors_, *groups}, clip, nullptr);
 }
 
-// `part`: of the area, what is shown. `way`: from where that lies to the surface.
+// Shows the output as a fill of the pass. It fills `area`, of which only `part` is shown. `way` leads from
+// there to the surface that is painted.
 void CachedPicture::drawSurfaceAsFill(RenderPass& pass, const Rect& area, const Rect& part, Matrix way,
                                       BlendGroupStack* groups, FillColorRecord* clip) {
     Matrix back;
     if (!way.invert(&back)) return;
     const Rect all = inPixels(area), inner = sides_.pixelsBetween(wholePicture(held_.filtered), placeOfBox());
-    view_.initView(&output(), inner.width(), inner.height());  // beyond these its last pixels go on
+    view_.initView(&output(), inner.width(), inner.height());  // the fill repeats its last pixels beyond it
     view_.lockedPixels = reinterpret_cast<uint8_t*>(pixelAddress(output(), inner.xmin, inner.ymin));
     FillColorRecord* fill = pass.newFill(kBitmapFill);
     setBitmapFill(*fill, ColorTransform(), &view_, Matrix(), true, false);
@@ -231,8 +236,8 @@ FillColorRecord* CachedPicture::drawWithoutSurface(RenderPass& pass, BlendGroupS
 
 // --- Drawing
 
-// What is drawn in an object itself while things in it stand out of its plane and all is put together as the
-// eye sees it: a picture of its own, which serves wherever that plane turns.
+// The own drawing of an object with a composited picture, without its children, which stand out of its plane.
+// It has a flat picture of its own, which is put into perspective and serves however the plane turns.
 class CachedPicture::DrawingInSpace {
   public:
     DrawingInSpace(DisplayObject& object, const ColorTransform& colors) {
@@ -263,7 +268,7 @@ class CachedPicture::DrawingInSpace {
         raster.flush();
         object.freeRenderCache();
     }
-    // `corner`: of the window, where the surface has its own.
+    // `corner` is the point of the window at the corner of the surface.
     void place(DisplayObject& object, Point corner) {
         isSeen_ = false;
         if (!picture_) return;
@@ -290,9 +295,9 @@ class CachedPicture::DrawingInSpace {
     AcceleratedCopy copy_;
 };
 
-// Draws what is dirty, and all along each side that may have changed; answers which pixels that were.
+// Draws the dirty parts, and all along each side that may have changed. Answers which pixels it has drawn.
 std::vector<Rect> CachedPicture::drawDirtyParts(DisplayObject& object, MaskedBy masked) {
-    constexpr int64_t kLeast = 1 << 11;  // as many pixels take as long as to begin a part
+    constexpr int64_t kLeast = 1 << 11;  // to begin a part takes as long as to draw so many pixels
     if (!dirty.count) return {};
     std::vector<Rect> parts;
     Rect all;
@@ -337,7 +342,7 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
 
     const std::vector<Rect> parts = drawDirtyParts(object, masked);
 
-    // Between several filters nothing is kept, so they work on all of the picture.
+    // What several filters hand on to each other is not kept, so they always work on all of the picture.
     if (has(kFilters) && (filtersStale_ || (!parts.empty() && filters_.size() > 1))) {
         applyFilters(object, wholePicture(held_.filtered));
     } else if (has(kFilters)) {
@@ -346,7 +351,7 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
     filtersStale_ = redrawing_ = false;
 }
 
-// --- Its box
+// --- Copying, or painting as a fill
 
 Rect CachedPicture::boxIn(const Matrix& matrix) const {
     Rect box;
@@ -354,7 +359,8 @@ Rect CachedPicture::boxIn(const Matrix& matrix) const {
     return box;
 }
 
-// As the background of a movie does. What is painted before it hardly meets what comes after.
+// Whether the picture covers all of the stage, like the background of a movie. Then it hides what was painted
+// before, and that need not meet what comes after without lines.
 bool CachedPicture::coversStage() const {
     const Movie* const movie = player->rootMovie;
     if (!movie) return false;
@@ -364,8 +370,10 @@ bool CachedPicture::coversStage() const {
     return !stage.isEmpty() && boxIn(matrix_).contains(stage);
 }
 
-// To copy a picture is fast, but what is painted before it and after it no longer meets without lines. So
-// that is for whole pixels and for backgrounds; for what moves and is no box the pass decides.
+// Whether the picture is always copied, and not painted as a fill. Copying is fast. But shapes that are
+// painted before it and after it no longer meet without lines. So this is for pictures that end on whole
+// pixels, and for backgrounds. For a moving picture that is no box the pass decides: see
+// RenderPass::countMovedPicture().
 bool CachedPicture::isAlwaysCopied() const {
     const auto isWhole = [](double scale) { return std::abs(scale - std::round(scale)) < 0.0001; };
     const FilterScale& scale = look_.units.filterScale;
@@ -373,12 +381,12 @@ bool CachedPicture::isAlwaysCopied() const {
     return (isWhole(scale.x) && isWhole(scale.y) && look_.units.snapOutward(box) == box) || coversStage();
 }
 
-// Whether the clip around the picture scrolls as a map does: with many boxes, and nothing else. These are
-// copied up to the nearest pixel border, all of them, as beside what ends between two pixels that leaves
-// lines. A few panels slide more smoothly as fills.
+// Whether the picture is a tile of a map: a clip that moves and holds many boxes, and nothing else. All tiles
+// are copied, up to the nearest pixel border. Only some would not do, as there are lines between a copied
+// tile and one that ends between two pixels. A few panels are no map: they slide more smoothly as fills.
 //
-// What is painted later, part by part, must go on in the same way. So a map begins when all of it is painted,
-// and when it ends the window is painted anew.
+// Later updates paint parts of a map, and must treat it as the first one did. So a clip becomes a map only
+// when all of it is painted, and when it is none any more, the whole window is painted anew.
 bool CachedPicture::isInMap(const DisplayObject& object, RenderPass& pass) const {
     DisplayObject* const clip = object.parent;
     RenderContext& window = *displayList->renderContext;
@@ -392,7 +400,7 @@ bool CachedPicture::isInMap(const DisplayObject& object, RenderPass& pass) const
     constexpr int64_t kMuch = 1 << 17;  // pixels
     constexpr int kMany = 32;
     const auto size = [](const Rect& area) { return int64_t{area.width()} * area.height(); };
-    const auto isPainted = [&](const Rect& area) {  // in this update
+    const auto isPainted = [&](const Rect& area) {  // whether this update paints all of it
         int64_t left = size(area);
         for (int i = 0; i < window.dirty.count; ++i) {
             Rect part = inPixels(window.dirty.rects[i]);
@@ -490,8 +498,8 @@ void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, Maske
     raster.flush();
 }
 
-// The corner of an object's output in the plane of an object around it, or in the window; in sub-pixels. Of
-// its surface with `unfiltered`.
+// Where the corner of an object's output lies: in the picture of `plane`, an object in space around it, or
+// with null in the window. In sub-pixels. With `unfiltered` it is the corner of the object's surface.
 Point CachedPicture::cornerInPlane(const DisplayObject& object, const DisplayObject* plane, bool unfiltered) {
     Point corner;
     if (plane) corner = plane->ext->bitmapCache->surfaceOffset;
@@ -506,6 +514,7 @@ Point CachedPicture::cornerInPlane(const DisplayObject& object, const DisplayObj
     return corner;
 }
 
+// Cuts the pixels that have been drawn with those of the mask's picture.
 void CachedPicture::applyMaskAlpha(const DisplayObject& object, const Rect& pixels) {
     const DisplayObject& maskObject = *object.ext->maskLink;
     const CachedPicture& mask = of(maskObject);
@@ -537,14 +546,14 @@ void CachedPicture::applyFilters(const DisplayObject& object, const Rect& wanted
 
         FilterJob job(*source, picture, isLast ? *filterSurface_ : *next, {-covered.xmin, -covered.ymin});
         job.setPlayer(*player);
-        job.player = nullptr;  // the size is allowed
+        job.player = nullptr;  // the picture has a size that is allowed: it is not checked again
         job.movieVersion = owningMovieVersion(object);
         job.scale = scale;
         job.sourceBounds = picture;
         job.destBounds = picture = rectAt({}, covered);
         if (isLast) {
             job.wanted = wanted;
-            Rect around[4];  // the source: a filter that only copies leaves that alone
+            Rect around[4];  // what the source does not cover: a filter that only copies would not clear that
             for (int k = subtractRect(rectAt(job.destPoint, job.sourceBounds), wanted, around); k-- > 0;)
                 filterSurface_->fillRect(around[k], 0);
         }

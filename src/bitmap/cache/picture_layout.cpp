@@ -24,7 +24,7 @@ Matrix concat(Matrix first, Matrix next) {
     return first;
 }
 
-// What an object leaves open as a mask. Scroll rectangles in it do not cut its outlines.
+// The area that an object leaves open as a mask. Scroll rectangles in the object do not count for that.
 Rect outlineBounds(DisplayObject& object, const Matrix& around) {
     Rect bounds;
     if (object.has3DTransform() || object.player().stackExhausted()) return bounds;
@@ -35,7 +35,7 @@ Rect outlineBounds(DisplayObject& object, const Matrix& around) {
     return bounds;
 }
 
-// Texts do not fill their fields, but a ground does.
+// Whether an object is a text that does not fill its field. Only a background does: see isTextWithGround().
 bool isText(const DisplayObject& object) {
     return (object.isTextField() || (object.character && object.character->kind == kStaticTextKind)) &&
            !isTextWithGround(object);
@@ -43,14 +43,14 @@ bool isText(const DisplayObject& object) {
 
 Rect filledBoxIn(DisplayObject& child, const Matrix& around);
 
-// What the shapes and bitmaps in an object cover, which `toOut` leads from.
+// What the shapes and bitmaps in an object cover. `toOut` leads from the object to where that is measured.
 Rect filledBox(DisplayObject& object, const Matrix& toOut) {
     Rect box;
     object.contentBounds(true, &box);
     toOut.transformRect(box, &box);
     if (isTextWithGround(object) || object.player().stackExhausted()) return box;
-    const DisplayObject* layer = nullptr;  // a mask, and what it leaves open of those above it
-    Rect open;
+    const DisplayObject* layer = nullptr;  // a mask for the children above it, up to its clipDepth
+    Rect open;                             // what it shows of them
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
         if (layer && child->depth > layer->ext->clipDepth) layer = nullptr;
         if (!isSeenInBox(*child) || child->hasFlag(DisplayObject::kIsMask)) continue;
@@ -68,7 +68,7 @@ Rect filledBox(DisplayObject& object, const Matrix& toOut) {
     return box;
 }
 
-// A picture that is kept unchanged knows its own.
+// The same for a child of an object that `around` leads from. A picture that has not changed knows its box.
 Rect filledBoxIn(DisplayObject& child, const Matrix& around) {
     const Matrix toOut = concat(child.matrix, around);
     const bool isOnlyMoved = toOut.getA() == 1 && toOut.getB() == 0 && toOut.getC() == 0 && toOut.getD() == 1;
@@ -80,7 +80,7 @@ Rect filledBoxIn(DisplayObject& child, const Matrix& around) {
     return filledBox(child, toOut);
 }
 
-// Four points of the mask's plane in that of what it masks, which tell where all others are.
+// Where four points of a mask's plane are seen in the plane of what it masks. They tell where all others are.
 std::array<Point, 4> cornersSeenBy(const MaskWay& way) {
     constexpr int32_t kSide = 1 << 10;
     return {way.map({0, 0}), way.map({kSide, 0}), way.map({0, kSide}), way.map({kSide, kSide})};
@@ -90,12 +90,12 @@ bool isComposited(const DisplayObject& object) {
     return object.has3DTransform() && Cache3DState::of(object).mode() == Cache3DState::kComposited;
 }
 
-// Measures one picture, with those in it.
+// Measures one picture, and those in it that have changed.
 class BoundsPass {
   public:
     explicit BoundsPass(const PictureLayout::Units& units) : units_(units) {}
 
-    PictureLayout computeCacheRects(DisplayObject& object, const Matrix& around, const Phase& phase);
+    PictureLayout layoutOf(DisplayObject& object, const Matrix& around, const Phase& phase);
     Rect seenThroughMask(DisplayObject& object, const Matrix& around, const Rect& area) {
         Covered seen{area, area};
         clipToMask(object, around, &seen);
@@ -103,14 +103,14 @@ class BoundsPass {
     }
 
   private:
-    // A picture that is being measured. They lie in each other.
-    struct Frame {
+    // A picture that is being measured. Meanwhile those in it are measured, too.
+    struct OpenPicture {
         DisplayObject& object;
         PictureLayout& layout;
-        Frame* const around;
+        OpenPicture* const around;  // the one that it lies in
     };
 
-    // An area, and the same as it counts for an opaque background: see PictureLayout::boxes.
+    // What something covers. `boxes` is the same as it counts for a background: see PictureLayout::boxes.
     struct Covered {
         Rect all, boxes;
 
@@ -125,34 +125,36 @@ class BoundsPass {
     };
 
     PictureLayout measure(DisplayObject& object, Matrix around, Matrix matrix, const Phase& phase);
-    Covered computeCacheBounds(DisplayObject& object, const Matrix& around);
-    Covered computeCacheBounds3D(DisplayObject& object);
+    Covered coveredAround(DisplayObject& object, const Matrix& around);
+    Covered coveredInSpace(DisplayObject& object);
     Covered contentBounds(DisplayObject& object, const Matrix& around, const Matrix& matrix);
     Point corner() const;
     Cache3DState::View viewOf(DisplayObject& object);
     void clipToMask(DisplayObject& object, const Matrix& around, Covered* bounds);
 
+    // For all open pictures that the object is not in.
     template <class Work>
-    void forFramesWithout(const DisplayObject& object, Work work) {
-        for (Frame* f = innermost_; f && !object.isSelfOrDescendantOf(&f->object); f = f->around)
-            work(f->layout);
+    void forPicturesWithout(const DisplayObject& object, Work work) {
+        for (OpenPicture* open = innermost_; open && !object.isSelfOrDescendantOf(&open->object);
+             open = open->around)
+            work(open->layout);
     }
 
     const PictureLayout::Units& units_;
-    Frame* innermost_ = nullptr;
+    OpenPicture* innermost_ = nullptr;
 };
 
-// What an object covers in the surface around it, seen or not.
-BoundsPass::Covered BoundsPass::computeCacheBounds(DisplayObject& object, const Matrix& around) {
+// What an object covers in the surface around it, whether it is visible or not.
+BoundsPass::Covered BoundsPass::coveredAround(DisplayObject& object, const Matrix& around) {
     const Matrix matrix = concat(object.matrix, around);
     const bool isMask = object.hasFlag(DisplayObject::kIsMask);
     if (isMask)
-        forFramesWithout(*object.ext->maskLink, [](PictureLayout& layout) { layout.masksOutside = true; });
+        forPicturesWithout(*object.ext->maskLink, [](PictureLayout& layout) { layout.masksOutside = true; });
     if (!object.isRenderedThroughCache()) {
         const Covered bounds = contentBounds(object, around, matrix);
         return isMask || object.ext->clipDepth ? Covered() : bounds;
     }
-    if (object.has3DTransform()) return computeCacheBounds3D(object);
+    if (object.has3DTransform()) return coveredInSpace(object);
     CachedPicture& cache = CachedPicture::of(object);
     Covered area;
     Phase phase = units_.phaseOf(matrix);
@@ -161,16 +163,16 @@ BoundsPass::Covered BoundsPass::computeCacheBounds(DisplayObject& object, const 
         phase = known->phase;
     } else {
         cache.setScale(units_.pixel);
-        const PictureLayout layout = computeCacheRects(object, around, phase);
+        const PictureLayout layout = layoutOf(object, around, phase);
         area = {layout.filtered, layout.boxes};
     }
     area.offset(units_.cornerOf(matrix, phase));
-    if (matrix.keepsRest) area.all.outset(units_.pixel);  // it may keep another phase than it has now
+    if (matrix.keepsRest) area.all.outset(units_.pixel);  // a picture that is kept may have another phase
     if (CachedPicture::isCutWhenShown(object)) clipToMask(object, around, &area);
     return area;
 }
 
-// What the innermost picture has at its corner, in the window.
+// The point of the window at the corner of the innermost open picture.
 Point BoundsPass::corner() const {
     DisplayObject& measured = innermost_->object;
     const Point phase = innermost_->layout.phase;
@@ -179,7 +181,8 @@ Point BoundsPass::corner() const {
     return {window.tx - phase.x, window.ty - phase.y};
 }
 
-// Into the innermost picture, which holds only while the eye sees the object from there.
+// How an object in space is seen in the innermost open picture. That holds only while the view stays the
+// same, so its digest takes it in.
 Cache3DState::View BoundsPass::viewOf(DisplayObject& object) {
     const Cache3DState::View view = Cache3DState::viewOf(object, corner());
     addToDigest(&innermost_->layout.eye, view.toEye);
@@ -187,7 +190,7 @@ Cache3DState::View BoundsPass::viewOf(DisplayObject& object) {
     return view;
 }
 
-BoundsPass::Covered BoundsPass::computeCacheBounds3D(DisplayObject& object) {
+BoundsPass::Covered BoundsPass::coveredInSpace(DisplayObject& object) {
     if (object.player().stackExhausted()) return {};
     Cache3DState& space = Cache3DState::of(object);
     space.chooseMode(object);
@@ -196,7 +199,7 @@ BoundsPass::Covered BoundsPass::computeCacheBounds3D(DisplayObject& object) {
     const Point corner = this->corner();
 
     const Matrix matrix = space.contentMatrix(object, corner);
-    const PictureLayout layout = computeCacheRects(object, matrix, units_.phaseOf(matrix));
+    const PictureLayout layout = layoutOf(object, matrix, units_.phaseOf(matrix));
     Covered area{layout.filtered, layout.boxes};
     if (space.mode() == Cache3DState::kComposited) {
         area.offset(units_.cornerOf(matrix, layout.phase));
@@ -205,7 +208,7 @@ BoundsPass::Covered BoundsPass::computeCacheBounds3D(DisplayObject& object) {
     area.all = area.boxes = space.pictureView(object, corner).project(layout.filteredInTwips(units_));
     for (DisplayObject* child = object.firstChild; child && space.childrenStandApart;
          child = child->nextSibling)
-        area.add(computeCacheBounds(*child, matrix));
+        area.add(coveredAround(*child, matrix));
     return area;
 }
 
@@ -224,7 +227,7 @@ BoundsPass::Covered BoundsPass::contentBounds(DisplayObject& object, const Matri
     if (object.isTextField()) object.boxThroughMatrix(matrix, &bounds.boxes);
     if (object.has3DTransform() && Cache3DState::of(object).childrenStandApart) return bounds;
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
-        bounds.add(computeCacheBounds(*child, matrix));
+        bounds.add(coveredAround(*child, matrix));
     if (object.ext->maskLink && !object.hasFlag(DisplayObject::kIsMask) &&
         !CachedPicture::isCutWhenShown(object))
         clipToMask(object, around, &bounds);
@@ -246,7 +249,7 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Covered
             isInOtherPlane = false;
             aroundMask.matrix = concat(way.aroundMask().matrix, *flat);
             const bool isPlane = way.to() == &object;
-            const Point scrolled = pendingScroll(object);  // the way counts that itself
+            const Point scrolled = pendingScroll(object);  // which `way` has counted already
             aroundMask.matrix.tx += around.tx - (isPlane ? 0 : aroundObject.matrix.tx - scrolled.x);
             aroundMask.matrix.ty += around.ty - (isPlane ? 0 : aroundObject.matrix.ty - scrolled.y);
         } else {
@@ -255,23 +258,24 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Covered
     }
     Matrix4 place;
     place.fromMatrix2DUnitZ(concat(mask.matrix, aroundMask.matrix));
-    forFramesWithout(mask, [&](PictureLayout& layout) {
+    forPicturesWithout(mask, [&](PictureLayout& layout) {
         addToDigest(&layout.masks, place);
         if (isInOtherPlane) addToDigest(&layout.masks, seen);
     });
-    if (mask.isRenderedThroughCache()) return;  // its filters may reach further
+    if (mask.isRenderedThroughCache()) return;  // it may have filters, which reach beyond its outlines
     if (isInOtherPlane || isComposited(object)) return;
     Rect open = outlineBounds(mask, aroundMask.matrix);
-    if (around.keepsRest) open.outset(1);  // it comes here on another way
+    if (around.keepsRest) open.outset(1);  // the mask's place has been rounded on another way
     bounds->all.intersect(open, &bounds->all);
     bounds->boxes.intersect(open, &bounds->boxes);
 }
 
-PictureLayout BoundsPass::computeCacheRects(DisplayObject& object, const Matrix& around, const Phase& phase) {
+PictureLayout BoundsPass::layoutOf(DisplayObject& object, const Matrix& around, const Phase& phase) {
     CachedPicture& cache = CachedPicture::of(object);
     const Matrix matrix = concat(object.matrix, around);
     const PictureLayout* const known = cache.measuredLayout(matrix, phase);
-    // What counts as outside depends on which picture is asked for.
+    // Measuring also tells the pictures around this one of masks that reach into them or out of them. So
+    // where there are such masks, a known layout does not do.
     const bool serves = known && (!innermost_ || known->keepsToItself());
     const PictureLayout layout = serves ? *known : measure(object, around, matrix, phase);
     if (!serves) cache.keepMeasured(matrix, layout);
@@ -289,14 +293,14 @@ PictureLayout BoundsPass::measure(DisplayObject& object, Matrix around, Matrix m
 
     PictureLayout layout;
     layout.phase = phase;
-    Frame frame{object, layout, innermost_};
-    innermost_ = &frame;
+    OpenPicture open{object, layout, innermost_};
+    innermost_ = &open;
     Covered content = contentBounds(object, around, matrix);
-    innermost_ = frame.around;
+    innermost_ = open.around;
     const BitmapCache::State& state = cache.state;
     const bool hasBackground = state.uses & BitmapCache::kOpaqueBackground;
     if (hasBackground) content.all = content.boxes;
-    if (cache.isProjected()) {  // its sides are smoothed against nothing
+    if (cache.isProjected()) {  // its sides are smoothed, so there must be empty pixels around it
         if (Rect part = Cache3DState::of(object).limits.part; !part.isEmpty()) {
             matrix.transformRect(part, &part);
             content.all.intersect(part, &content.all);
@@ -316,8 +320,9 @@ PictureLayout BoundsPass::measure(DisplayObject& object, Matrix around, Matrix m
         content.boxes = content.all;
     }
 
-    // The size is that at phase 0. Movies before version 9 get a pixel more, later ones only when the phase
-    // would push something out; a scroll rectangle stays as it is.
+    // A picture is as large as at phase 0, though another phase may push some of its content out. So movies
+    // up to version 8 always get a pixel more. Later ones get it where that happens, but not with a scroll
+    // rectangle.
     const auto pictureOf = [&](Rect covered) {
         constexpr int32_t kFar = 1 << 26;
         covered.intersect({-kFar, kFar, -kFar, kFar}, &covered);
@@ -347,12 +352,12 @@ PictureLayout BoundsPass::measure(DisplayObject& object, Matrix around, Matrix m
         toOwn.setIdentity(object.player().version8RulesApply());
         layout.box = filledBox(object, toOwn);
         if (!layout.box.isEmpty())
-            content.all.outset(units_.pixel / 2 + 1);  // as far as its sides may be from where they are drawn
+            content.all.outset(units_.pixel / 2 + 1);  // the box may be shown so far from where it was drawn
     }
     layout.picture = pictureOf(content.all);
     Rect box;
     matrix.transformRect(layout.box, &box);
-    if (!layout.picture.contains(box)) layout.box.setEmpty();  // what cuts the picture lies elsewhere
+    if (!layout.picture.contains(box)) layout.box.setEmpty();  // something has cut the picture
     layout.filtered = withFilters(layout.picture);
     layout.boxes = content.boxes == content.all ? layout.filtered : withFilters(pictureOf(content.boxes));
     return layout;
@@ -360,7 +365,8 @@ PictureLayout BoundsPass::measure(DisplayObject& object, Matrix around, Matrix m
 
 }  // namespace
 
-// A plane is drawn as if the window were not scaled, if there are not too many pixels.
+// What lies in a plane in space is drawn as if the window did not enlarge the movie, and with fewer pixels
+// where there would be too many.
 PictureLayout::Units PictureLayout::Units::of(const DisplayObject& object) {
     const DisplayList& list = object.player().displayList;
     Units units{list.raster->scale(), {}};
@@ -377,7 +383,9 @@ PictureLayout::Units PictureLayout::Units::of(const DisplayObject& object) {
 
 Point PictureLayout::Units::cornerOf(const Matrix& matrix, const Phase& phase) const {
     if (!matrix.keepsRest) return {matrix.tx & -pixel, matrix.ty & -pixel};
-    constexpr int32_t kOne = 1 << 16, kPush = 128;  // all of them move halfway at the same time
+    // Several pictures that have moved by half a pixel must all be rounded up, though their rests differ a
+    // little.
+    constexpr int32_t kOne = 1 << 16, kPush = 128;
     const auto moved = [&](int32_t from, int32_t to, int32_t rest) {
         const int64_t way = (int64_t{to} - from) * kOne + rest + pixel * (kOne / 2) + kPush;
         return saturateToInt32(way >> 16) & -pixel;
@@ -394,7 +402,7 @@ Rect PictureLayout::Units::snapOutward(const Rect& r) const {
 
 PictureLayout PictureLayout::of(DisplayObject& object, const Matrix& around, const Phase& phase,
                                 const Units& units) {
-    return BoundsPass(units).computeCacheRects(object, around, phase);
+    return BoundsPass(units).layoutOf(object, around, phase);
 }
 
 Rect PictureLayout::seenThroughMask(DisplayObject& object, const Matrix& around, const Rect& area,

@@ -8,13 +8,13 @@
 
 class DisplayObject;
 
-// How large the picture of an object with a cache is.
+// How large the cached picture of an object is.
 //
-// Rectangles are sub-pixels, from the corner of the pixel that the object's origin lies in, so they hold
-// wherever the object moves. Where in that pixel the origin lies is the picture's phase.
+// Rectangles are in sub-pixels, and begin at the corner of the pixel that the object's origin lies in. So
+// they hold wherever the object moves. Where in that pixel the origin lies is the picture's phase.
 struct PictureLayout {
     struct Phase : Point {
-        int16_t restX = 0, restY = 0;  // see Matrix
+        int16_t restX = 0, restY = 0;  // parts of a sub-pixel, as in Matrix
 
         bool operator==(const Phase&) const = default;
         void putInto(Matrix* matrix) const {
@@ -25,26 +25,27 @@ struct PictureLayout {
 
     // What is the same for all pictures of one stage, or of one plane in space.
     struct Units {
-        int32_t pixel = 1;  // in sub-pixels
-        FilterScale filterScale;
+        int32_t pixel = 1;        // its length in sub-pixels
+        FilterScale filterScale;  // pixels of the picture for each pixel of the movie
 
         static Units of(const DisplayObject& object);
 
         bool operator==(const Units&) const = default;
-        // Of the pixel that the origin lies in. Where a window enlarges its movie, pictures that move
-        // together have other phases, and must all cross to the next pixel at once.
+        // The corner of the pixel that the object's origin lies in. In a window that enlarges the movie the
+        // way since the phase is rounded instead: pictures that move together have different phases there,
+        // and must still all step to the next pixel at the same time.
         Point cornerOf(const Matrix& matrix, const Phase& phase) const;
         Phase phaseOf(const Matrix& matrix) const {
             return {{matrix.tx & (pixel - 1), matrix.ty & (pixel - 1)}, matrix.restX, matrix.restY};
         }
-        Rect snapOutward(const Rect& rect) const;
+        Rect snapOutward(const Rect& rect) const;  // to whole pixels
     };
 
-    // `around` maps from the object's parent to sub-pixels.
+    // Measures an object. `around` leads from its parent to sub-pixels.
     static PictureLayout of(DisplayObject& object, const Matrix& around, const Phase& phase,
                             const Units& units);
 
-    // What the object's mask leaves open of an area around it; both in the units of `around`.
+    // The part of `area` that the object's mask leaves open. Both lie where `around` leads to.
     static Rect seenThroughMask(DisplayObject& object, const Matrix& around, const Rect& area,
                                 const Units& units);
 
@@ -52,34 +53,38 @@ struct PictureLayout {
 
     Phase phase;
     Rect picture;   // whole pixels; empty: there is nothing to show
-    Rect filtered;  // the same, with what the filters add
-    Rect boxes;     // the same without letters that stand out of their text fields, where a background ends
-    Rect frame;     // twips of the object: its scroll rectangle at (0, 0), or a background that is turned
-    // What shapes and bitmaps in the object cover, in its twips, so that what touches in the movie has one
-    // side in the window. Empty where the window does not enlarge it, and for pictures that do not end with
-    // their content.
+    Rect filtered;  // `picture` with what its filters add around it
+    // `filtered` without letters that stand out of their text fields. An object around this one with a
+    // background fills that only so far.
+    Rect boxes;
+    // The scroll rectangle, moved to (0, 0), or else the background of an object that is turned. In twips of
+    // the object; empty: neither.
+    Rect frame;
+    // What shapes and bitmaps in the object cover, in its twips. Pictures that touch in the movie have such
+    // boxes that touch, too, and StraightSides joins them in the window. Empty where the window does not
+    // enlarge the movie, and where the picture does not end with its content.
     Rect box;
 
-    // Digests of where things are that do not move with the object; 0: there are none. The picture holds only
-    // while they stay.
-    uint64_t eye = 0;           // as seen from what is in space
-    uint64_t masks = 0;         // from outside
-    bool masksOutside = false;  // a mask in the object covers something that is not
+    // Some pictures depend on things that do not move with the object, and hold only while these stay. So
+    // here are digests of where they were; 0: there are none.
+    uint64_t eye = 0;           // the eye, as it sees objects in space that are in the picture
+    uint64_t masks = 0;         // masks outside of the picture that cut something in it
+    bool masksOutside = false;  // a mask in the picture cuts something outside of it
 
-    bool standsAlone() const { return !eye && keepsToItself(); }
-    bool keepsToItself() const { return !masks && !masksOutside; }
-    Rect filteredInTwips(const Units& units) const;  // of a picture in space
+    bool keepsToItself() const { return !masks && !masksOutside; }  // no mask reaches in or out
+    bool standsAlone() const { return !eye && keepsToItself(); }    // nothing outside counts for the picture
+    Rect filteredInTwips(const Units& units) const;                 // for a picture in space
 };
 
-// Whether an object is a text field that its background fills up to its sides. With fonts of the device that
-// ends with whole pixels.
+// Whether an object is a text field that its background fills exactly. One with device fonts is not: there
+// the background ends with whole pixels.
 bool isTextWithGround(const DisplayObject& object);
 
-// Whether an object is a text field with a border, which stands out of its sides.
+// Whether an object is a visible text field with a border. That is drawn around the field.
 bool isTextWithBorder(const DisplayObject& object);
 
-// Whether an object counts for the box of a picture around it.
+// Whether an object counts for the box of a picture around it: not while it is invisible, and no plain text.
 bool isSeenInBox(const DisplayObject& object);
 
-// Of the movie that an object belongs to.
+// The version of the movie that an object belongs to.
 int owningMovieVersion(const DisplayObject& object);

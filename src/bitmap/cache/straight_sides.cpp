@@ -25,7 +25,7 @@ Rect pixelsOfBox(const StraightSides::Place& place) {
 
 // The part of the surface whose content tells whether a side is straight.
 Rect partAlong(BoxSides::Side side, const StraightSides::Place& place) {
-    const int32_t width = (BoxSides::kFrame + 1) * place.pixel;
+    const int32_t width = (BoxSides::kWidestFrame + 1) * place.pixel;
     Rect part = place.surface;
     if (side == BoxSides::kLeft) part.xmax = place.box.xmin + width;
     if (side == BoxSides::kRight) part.xmin = place.box.xmax - width;
@@ -44,10 +44,11 @@ uint32_t withAlpha(uint32_t pixel, uint32_t alpha) {
     return scalePixelAlpha(unmultiplyPixel(pixel) | kOpaque, alpha);
 }
 
-// The last pixel of a side keeps its colour, and becomes as opaque as if the side covered all of it.
-// `covered`: as much of it as the side does.
-void paintOn(uint32_t* last, uint32_t next, uint32_t covered) {
-    constexpr uint32_t kRounding = 8;  // of what a few samples tell
+// Makes the last pixel at a side as opaque as if the box covered all of it; its colour stays. `covered` tells
+// how much of it the box does cover, up to 255. `next` is the pixel beside it, inside the box: where the two
+// then differ by rounding only, the last one becomes a copy of it.
+void completePixel(uint32_t* last, uint32_t next, uint32_t covered) {
+    constexpr uint32_t kRounding = 8;  // opacity at sides is measured with a few samples only
     const uint32_t own = alphaOf(*last), beside = alphaOf(next);
     const uint32_t alpha = covered ? std::min(own * 255 / covered, 255u) : beside;
     if (alpha == own) return;
@@ -68,8 +69,9 @@ bool contains(const Rect& pixels, Point p) {
     return p.x >= pixels.xmin && p.x < pixels.xmax && p.y >= pixels.ymin && p.y < pixels.ymax;
 }
 
-// A background ends as straight as a box, and no letter beside its sides makes that a thin frame. A border
-// stands out of the field: a side that it runs along may not cut it.
+// Adds a text field as a box with straight sides. Its letters do not count: beside a side they would look
+// like a thin frame. A border is drawn around the field. Where it stands out of the picture's box, it is
+// added, so that this side does not count as straight and cut the border off.
 void addTextField(DisplayObject& field, const DisplayObject& object, const Matrix& toSurface,
                   const StraightSides::Place& place, BoxSides* sides) {
     Matrix toObject;
@@ -96,11 +98,11 @@ void addTextField(DisplayObject& field, const DisplayObject& object, const Matri
     sides->add(box, kinds);
 }
 
-// Those along a side, from corner to corner.
+// The last pixels of a box along one side, from corner to corner.
 struct LastPixels {
     Point corner, along, inward;
     int32_t length;
-    int32_t innerEnd;  // of each, as a pixel's border
+    int32_t innerEnd;  // where they end towards the middle of the box, counted in pixels
 
     Point at(int32_t i) const { return {corner.x + i * along.x, corner.y + i * along.y}; }
     Point beside(Point p) const { return {p.x + inward.x, p.y + inward.y}; }
@@ -130,7 +132,7 @@ void StraightSides::touch(const DirtyRegion& changed, const Place& place) {
     }
 }
 
-// One that has another kind now looks otherwise all along.
+// These are all along each side: one that turns out to have another kind now looks different everywhere.
 std::vector<Rect> StraightSides::changedParts(const Place& place) const {
     std::vector<Rect> parts;
     for (const BoxSides::Side side : kSides)
@@ -143,8 +145,9 @@ void StraightSides::find(DisplayObject& object, const Matrix& toSurface, const P
     if (!std::ranges::count(changed_, true)) return;
     BoxSides sides(place.box, place.pixel);
     Rect middle = place.box;
-    middle.inset((BoxSides::kFrame + 1) * place.pixel);
-    const DisplayObject* apart = nullptr;  // it has a picture, whose sides do not tell of borders in it
+    middle.inset((BoxSides::kWidestFrame + 1) * place.pixel);
+    // An inner picture. Its sides stand for all that is in it, but for the borders of texts.
+    const DisplayObject* apart = nullptr;
     for (DisplayObject* inner = &object; inner;) {
         if (apart && !inner->isSelfOrDescendantOf(apart)) apart = nullptr;
         const bool hasBorder = isTextWithBorder(*inner), isBox = hasBorder || isTextWithGround(*inner);
@@ -168,7 +171,7 @@ void StraightSides::find(DisplayObject& object, const Matrix& toSurface, const P
                                            {all.xmin, all.xmax, pixels.ymax, all.ymax}};
     for (const BoxSides::Side side : kSides) {
         if (!std::exchange(changed_[side], false)) continue;
-        Rect outside;  // where texts may stand out of the box
+        Rect outside;  // beyond the side: what is drawn there, like letters, must not be cut off
         all.intersect(beside[side], &outside);
         kinds_[side] = isEmpty(surface, outside) ? sides.kindOf(side) : BoxSides::Kind::kOther;
         drawnAt_[side] = sides.outermostAt(side);
@@ -188,12 +191,13 @@ void StraightSides::paint(RasterTarget* surface, const Place& place, std::span<c
         for (int32_t i = 0; i < pixels.length; ++i) {
             const Point p = pixels.at(i), next = pixels.beside(p);
             if (!contains(all, p) || !contains(all, next) || !isNew(p)) continue;
-            paintOn(pixelAddress(*surface, p.x, p.y), *pixelAddress(*surface, next.x, next.y), covered);
+            completePixel(pixelAddress(*surface, p.x, p.y), *pixelAddress(*surface, next.x, next.y), covered);
         }
     }
 }
 
-// A thin frame keeps its width: it ends where it was drawn, wherever it is now.
+// A thin frame must keep its width. So it ends where it was drawn in the picture, not where the box is now,
+// which may have moved by a part of a pixel since.
 Rect StraightSides::shownPart(const Rect& picture, const Rect& box) const {
     const auto end = [this](BoxSides::Side side, int32_t shown, int32_t corner, int32_t boxNow) {
         if (kinds_[side] == BoxSides::Kind::kOther) return shown;

@@ -845,7 +845,7 @@ class SpaceTest : public CacheTest {
     }
     void moveBack(const char* path, float twips) {
         make3D(named(path));
-        relativeMatrix3D(named(path));
+        takeAlongIntoSpace(named(path));
         Cache3DState::of(named(path)).matrix.appendTranslation(0, 0, twips);
         named(path).invalidate();
         paint();
@@ -1257,7 +1257,7 @@ function step2() { a._visible = false; a.filters = []; }
 TEST(PerspectiveSettings, TheStageFillsTheFieldOfView) {
     const PerspectiveSettings settings;
     EXPECT_EQ(settings.center, (FloatPoint{250, 250}));
-    EXPECT_NEAR(settings.update(4, {1000, 1000}, Matrix()).focalLength / 4, 480.25, 0.01);
+    EXPECT_NEAR(settings.onSurface(4, {1000, 1000}, Matrix()).focalLength / 4, 480.25, 0.01);
 }
 
 // --- At random
