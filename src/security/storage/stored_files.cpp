@@ -84,7 +84,7 @@ void removeOld(const fs::directory_entry& unfinished) {
     if (unfinished.last_write_time(error) < old && !error) fs::remove(unfinished.path(), error);
 }
 
-// Most are there, and a disk may be far away: the last one comes first.
+// Begins with the last folder. Mostly that is there, and each question may go to a server.
 bool makeFolders(const fs::path& path) {
     std::error_code error;
     if (path.empty() || fs::is_directory(path, error)) return true;
