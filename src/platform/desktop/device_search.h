@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -21,8 +22,10 @@ class DeviceSearch {
     DeviceSearch(std::vector<Device> (*find)(), std::chrono::milliseconds patience)
         : find_(find), patience_(patience) {}
 
-    // What it has found last; `afresh`: what there is now. Nothing: the system hangs.
+    // What it has found last; `afresh`: what there is now. Nothing: the system hangs. Only the first question
+    // and fresh ones may take longer than anybody notices.
     std::optional<std::vector<Device>> ask(bool afresh = false) {
+        using namespace std::chrono_literals;
         std::unique_lock guard(lock_);
         askedAt_ = Clock::now();
         if (!isWaitedFor_ && (afresh || !isLooking_)) {
@@ -36,7 +39,8 @@ class DeviceSearch {
             thread.detach();
             isLooking_ = true;
         }
-        changed_.wait_until(guard, waitedSince_ + patience_, [&] { return !isWaitedFor_; });
+        const auto patience = afresh || !known_ ? patience_ : std::min(patience_, 100ms);
+        changed_.wait_until(guard, waitedSince_ + patience, [&] { return !isWaitedFor_; });
         return known_;
     }
 
@@ -58,7 +62,7 @@ class DeviceSearch {
     void look() {
         using namespace std::chrono_literals;
         std::unique_lock guard(lock_);
-        while (Clock::now() < askedAt_ + 10s) {
+        while (Clock::now() < askedAt_ + 2s) {
             guard.unlock();
             std::vector<Device> found = find_();
             guard.lock();

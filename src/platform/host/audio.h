@@ -25,7 +25,7 @@ void wakeAudioOutput(AudioOutput* output);  // something plays from now on
 void closeAudioOutput(AudioOutput* output);
 
 // The names of what can record; the desktop's default is the first. A sound server may take its time to tell:
-// only who asks `afresh`, or for the first time in a while, waits for that.
+// only who asks `afresh`, or as the very first, waits for that. All others get what was found last.
 std::vector<std::string> audioInputs(bool afresh = false);
 
 // 16-bit mono at that rate. Null: it cannot be had.

@@ -1062,20 +1062,31 @@ TEST_F(Desktop, AMicrophoneThatHangsHoldsNobodyUp) {
     close(open(pipe.c_str(), O_WRONLY));
 }
 
-TEST_F(Desktop, DevicesThatTakeTheirTimeAreFoundInTheEnd) {
+TEST_F(Desktop, DevicesThatTakeTheirTimeAreFoundInTheEndAndHoldUpNobodyAgain) {
     struct Device {
         std::string name;
     };
+    static std::atomic<bool> isSlow = true;
     auto find = [] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        isSlow.wait(true);
         return std::vector<Device>{{"Desk"}};
     };
-    auto& search = *new host::DeviceSearch<Device>(find, std::chrono::milliseconds(100));
-    EXPECT_FALSE(search.ask());
+    auto& search = *new host::DeviceSearch<Device>(find, std::chrono::seconds(1));
+    EXPECT_FALSE(search.ask(true));
+    auto answer = [] {
+        isSlow = false;
+        isSlow.notify_all();
+    };
+    answer();
     EXPECT_TRUE(runUntil([&] { return search.ask().has_value(); }));
-    const uint64_t start = host::microseconds();
-    for (int i = 0; i < 100; ++i) EXPECT_TRUE(search.ask());
-    EXPECT_LT(host::microseconds() - start, 5'000'000u);
+    for (const int pauseMs : {0, 3000}) {  // after which it has stopped looking
+        std::this_thread::sleep_for(std::chrono::milliseconds(pauseMs));
+        isSlow = true;
+        const uint64_t start = host::microseconds();
+        for (int i = 0; i < 100; ++i) EXPECT_TRUE(search.ask());
+        EXPECT_LT(host::microseconds() - start, 900'000u);
+        answer();
+    }
 }
 
 TEST_F(Desktop, AfterARestartOfTheSoundServerItsDevicesAreOpenedAnew) {
