@@ -16,6 +16,7 @@
 
 #include "foundation/platform_thread.h"
 #include "platform/desktop/device_search.h"
+#include "platform/desktop/device_turns.h"
 
 namespace host {
 
@@ -277,6 +278,7 @@ std::vector<Recorder> findRecorders() {
 
 constexpr auto kInputPatience = 500ms;  // a movie may wait
 auto& recorderSearch = *new DeviceSearch<Recorder>(findRecorders, kInputPatience);
+auto& recorderTurns = *new DeviceTurns;
 
 snd_pcm_t* openRecorder(const std::string& id, int rate) {
     snd_pcm_t* device = nullptr;
@@ -308,7 +310,8 @@ void record(const std::shared_ptr<Recording>& input, const std::string& id) {
     using enum Recording::State;
     std::vector<int16_t> piece(size_t(input->rate / 100));
     bool hasFailed = false;
-    snd_pcm_t* const device = openRecorder(id, input->rate);
+    snd_pcm_t* device = nullptr;
+    recorderTurns.run(id, [&] { device = openRecorder(id, input->rate); });
     std::unique_lock guard(input->lock);
     input->state = device ? kOpen : kGone;
     input->changed.notify_all();

@@ -9,12 +9,13 @@
 #include <cassert>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstring>
+#include <future>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <thread>
@@ -22,6 +23,7 @@
 #include "foundation/platform_thread.h"
 #include "memory/script_thread.h"
 #include "platform/desktop/device_search.h"
+#include "platform/desktop/device_turns.h"
 
 // The library behind v4l2_*() turns whatever a camera gives into plain pixels.
 namespace host {
@@ -66,13 +68,39 @@ std::optional<std::string> cameraName(int file) {
     return std::string(name, strnlen(name, sizeof device.card));
 }
 
+std::optional<std::string> askForName(int number) {
+    const int file = open(pathOf(number).c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    if (file < 0) return std::nullopt;
+    const std::optional<std::string> name = cameraName(file);
+    close(file);
+    return name;
+}
+
+constexpr std::chrono::seconds kPatience(10), kPatienceWithEach(9);  // a movie may wait when it first asks
+
+// Each camera is asked by a thread of its own: those that sleep wake side by side, and one that hangs hides
+// no other. It is asked again once it has answered, and not waited for until then.
 std::vector<Device> findDevices() {
+    using Clock = std::chrono::steady_clock;
+    struct Question {
+        std::future<std::optional<std::string>> name;
+        Clock::time_point end;
+    };
+    static auto& questions = *new std::array<Question, kMostDevices>;  // in use until the program has ended
+    for (int i = 0; i < kMostDevices; ++i) {
+        if (questions[i].name.valid() || access(pathOf(i).c_str(), F_OK) != 0) continue;
+        std::packaged_task<std::optional<std::string>()> task([i] { return askForName(i); });
+        std::future<std::optional<std::string>> name = task.get_future();
+        std::thread thread = tryThread(std::move(task));
+        if (!thread.joinable()) continue;
+        thread.detach();
+        questions[i] = {std::move(name), Clock::now() + kPatienceWithEach};
+    }
     std::vector<Device> found;
     for (int i = 0; i < kMostDevices; ++i) {
-        const int file = open(pathOf(i).c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
-        if (file < 0) continue;
-        if (const auto name = cameraName(file)) found.push_back({i, *name});
-        close(file);
+        auto& [name, end] = questions[i];
+        if (!name.valid() || name.wait_until(end) != std::future_status::ready) continue;
+        if (const auto answer = name.get()) found.push_back({i, *answer});
     }
     return found;
 }
@@ -134,8 +162,8 @@ bool copyPicture(Camera& camera, std::span<const uint8_t> bytes) {
     return true;
 }
 
-// Cameras that sleep wake one after the other.
-auto& deviceSearch = *new DeviceSearch<Device>(findDevices, std::chrono::seconds(10));
+auto& deviceSearch = *new DeviceSearch<Device>(findDevices, kPatience);
+auto& deviceTurns = *new DeviceTurns;
 
 bool open(Camera& camera, const Device& device, int width, int height) {
     camera.file = v4l2_open(pathOf(device.number).c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
@@ -157,16 +185,13 @@ std::shared_ptr<Camera> openCamera(const DevicePlace& place, int width, int heig
     const auto camera = std::make_shared<Camera>();
     std::thread thread = tryThread([=, opened = camera]() mutable {
         const std::optional<Device> device = deviceSearch.find(place);
-        if (!device) {
-            opened->state = Camera::State::kGone;
-            return;
-        }
-        static std::mutex oneByOne[kMostDevices];
-        const std::lock_guard guard(oneByOne[device->number]);
-        const bool isWanted = opened.use_count() > 1;
-        opened->state =
-            isWanted && open(*opened, *device, width, height) ? Camera::State::kOpen : Camera::State::kGone;
-        opened.reset();
+        const bool hadTurn = device && deviceTurns.run(pathOf(device->number), [&] {
+            const bool isWanted = opened.use_count() > 1;
+            opened->state = isWanted && open(*opened, *device, width, height) ? Camera::State::kOpen
+                                                                              : Camera::State::kGone;
+            opened.reset();
+        });
+        if (!hadTurn) opened->state = Camera::State::kGone;
     });
     if (!thread.joinable()) return nullptr;
     thread.detach();

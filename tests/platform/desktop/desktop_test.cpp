@@ -29,6 +29,7 @@
 #include "platform/host/print.h"
 #include "platform/host/system.h"
 #include "tests/platform/desktop/desktop.h"
+#include "tests/support/count_threads.h"
 #include "tests/support/no_more_threads.h"
 
 // Between the program and ALSA: a device that has lost its server can be recovered, but never works again.
@@ -56,6 +57,28 @@ extern "C" snd_pcm_sframes_t snd_pcm_readi(snd_pcm_t* device, void* frames, snd_
 extern "C" int snd_pcm_close(snd_pcm_t* device) {
     if (device == deviceThatLostIt) lostItsServer = false;
     return ofLibrary<decltype(snd_pcm_close)>("snd_pcm_close")(device);
+}
+
+// ALSA lists a card without asking it anything.
+static std::atomic<bool> hasCardThatHangs = false;
+
+extern "C" int snd_device_name_hint(int card, const char* kind, void*** hints) {
+    static void* one[] = {one, nullptr};
+    if (hasCardThatHangs) return *hints = one, 0;
+    return ofLibrary<decltype(snd_device_name_hint)>("snd_device_name_hint")(card, kind, hints);
+}
+
+extern "C" char* snd_device_name_get_hint(const void*, const char* key) {
+    return strdup(key == std::string("NAME") ? "plughw:0" : "Card");
+}
+
+extern "C" int snd_device_name_free_hint(void**) {
+    return 0;
+}
+
+extern "C" int snd_pcm_open(snd_pcm_t** device, const char* name, snd_pcm_stream_t stream, int mode) {
+    if (name == std::string("plughw:0")) return hasCardThatHangs.wait(true), -ENODEV;
+    return ofLibrary<decltype(snd_pcm_open)>("snd_pcm_open")(device, name, stream, mode);
 }
 
 // Runs on an X server of its own, mostly without a window manager. xdotool and xclip play the user and other
@@ -1060,6 +1083,20 @@ TEST_F(Desktop, AMicrophoneThatHangsHoldsNobodyUp) {
     EXPECT_EQ(host::audioInputs(), Lines{"Default"});
     EXPECT_LT(host::microseconds() - later, 450'000u);
     close(open(pipe.c_str(), O_WRONLY));
+}
+
+TEST_F(Desktop, AMicrophoneThatHangsTakesOneThread) {
+    const std::string folder = host::folder(host::Folder::kTemporary);
+    std::ofstream(folder + "/null.conf") << "pcm.default { type null }";
+    setenv("ALSA_CONFIG_PATH", (folder + "/null.conf").c_str(), 1);
+    hasCardThatHangs = true;
+    EXPECT_TRUE(runUntil([] { return host::audioInputs() == Lines{"Default", "Card"}; }));
+    const size_t before = countThreads();
+    for (int i = 0; i < 4; ++i) EXPECT_FALSE(host::openAudioInput({"Card", 0}, 8000));
+    EXPECT_LE(countThreads(), before + 1);
+    hasCardThatHangs = false;
+    hasCardThatHangs.notify_all();
+    EXPECT_TRUE(runUntil([] { return host::audioInputs() == Lines{"Default"}; }));
 }
 
 TEST_F(Desktop, DevicesThatTakeTheirTimeAreFoundInTheEndAndHoldUpNobodyAgain) {
