@@ -25,7 +25,7 @@ NodePtr Parser::parse(std::vector<Token> tokens, Language language) {
 
 // What is missing belongs behind the token before this one, maybe lines above.
 void Parser::unexpected(const std::string& wanted) {
-    if (token_->kind == Token::End) findLoneBrace();
+    findLoneBrace();
     const Token& before = token_ == tokens_.data() ? *token_ : token_[-1];
     throw Error(before.line, "expected " + wanted + " before " +
                                  (token_->kind == Token::String ? "a text" : token_->text));
@@ -72,13 +72,17 @@ bool Parser::closes(int brace, const Token* package) {
     throw Error(brace, "this { has no }");
 }
 
-// A brace without its other is only noticed where the class or script ends. Lines that are indented as usual
-// tell which one it is. Careless ones leave others alone, too, but in pairs.
+// A brace without its other is only noticed further below, often where the class or script ends. Lines that
+// are indented as usual tell which one it is. Careless ones leave others alone, too, but in pairs.
 void Parser::findLoneBrace() const {
     struct Bracket {
         const Token* token;
         int column;  // where its statement began
         bool isBrace;
+
+        bool goesOnBehind() const { return token[1].line == token->line; }
+        // In a column with others, any of them may be the open one.
+        bool standsOut() const { return goesOnBehind() || token[1].indent > column; }
     };
     std::vector<Bracket> open;
     std::vector<const Token*> alone, unpaired;
@@ -94,10 +98,14 @@ void Parser::findLoneBrace() const {
             const bool isIndented = closes && beginsLine;
             for (; !open.empty(); open.pop_back()) {
                 const Bracket& last = open.back();
-                if (last.isBrace == closes && !(isIndented && last.column > column)) break;
-                if (last.isBrace) alone.push_back(last.token);
+                const bool isInside = isIndented && last.column > column;
+                if (last.isBrace == closes && !isInside) break;
+                if (last.isBrace && (isInside || last.standsOut())) alone.push_back(last.token);
             }
-            if (open.empty() || (isIndented && open.back().column < column)) {
+            // Of two } in a line the second one belongs further out, which few write on purpose.
+            const bool isSecond =
+                closes && !open.empty() && !open.back().goesOnBehind() && (&token)[-1].is("}");
+            if (open.empty() || ((isIndented || isSecond) && open.back().column < column)) {
                 if (closes) alone.push_back(&token);
             } else {
                 column = open.back().column;
@@ -106,9 +114,7 @@ void Parser::findLoneBrace() const {
         }
     }
     for (; !open.empty() && open.back().isBrace; open.pop_back()) {
-        const Token* brace = open.back().token;
-        const Token& next = brace[1];  // in a column with others, any of them may be the open one
-        if (next.line == brace->line || next.indent > open.back().column) alone.push_back(brace);
+        if (open.back().standsOut()) alone.push_back(open.back().token);
     }
     std::ranges::sort(alone);
     for (const Token* brace : alone) {
@@ -118,7 +124,7 @@ void Parser::findLoneBrace() const {
             unpaired.push_back(brace);
         }
     }
-    if (missing != 0 && unpaired.size() == 1)
+    if (missing != 0 && unpaired.size() == 1 && unpaired[0] <= token_)
         throw Error(unpaired[0]->line, unpaired[0]->is("}") ? "this } has no {" : "this { has no }");
 }
 
