@@ -68,9 +68,10 @@ std::optional<std::string> cameraName(int file) {
     return std::string(name, strnlen(name, sizeof device.card));
 }
 
-std::optional<std::string> askForName(int number) {
+// `lastAnswer`: what it told before. It still holds for a camera that serves one user at a time, and has one.
+std::optional<std::string> askForName(int number, const std::optional<std::string>& lastAnswer) {
     const int file = open(pathOf(number).c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
-    if (file < 0) return std::nullopt;
+    if (file < 0) return errno == EBUSY ? lastAnswer : std::nullopt;
     const std::optional<std::string> name = cameraName(file);
     close(file);
     return name;
@@ -85,22 +86,26 @@ std::vector<Device> findDevices() {
     struct Question {
         std::future<std::optional<std::string>> name;
         Clock::time_point end;
+        std::optional<std::string> lastAnswer;
     };
     static auto& questions = *new std::array<Question, kMostDevices>;  // in use until the program has ended
     for (int i = 0; i < kMostDevices; ++i) {
         if (questions[i].name.valid() || access(pathOf(i).c_str(), F_OK) != 0) continue;
-        std::packaged_task<std::optional<std::string>()> task([i] { return askForName(i); });
+        std::packaged_task<std::optional<std::string>()> task(
+            [i, last = questions[i].lastAnswer] { return askForName(i, last); });
         std::future<std::optional<std::string>> name = task.get_future();
         std::thread thread = tryThread(std::move(task));
         if (!thread.joinable()) continue;
         thread.detach();
-        questions[i] = {std::move(name), Clock::now() + kPatienceWithEach};
+        questions[i].name = std::move(name);
+        questions[i].end = Clock::now() + kPatienceWithEach;
     }
     std::vector<Device> found;
     for (int i = 0; i < kMostDevices; ++i) {
-        auto& [name, end] = questions[i];
+        auto& [name, end, lastAnswer] = questions[i];
         if (!name.valid() || name.wait_until(end) != std::future_status::ready) continue;
-        if (const auto answer = name.get()) found.push_back({i, *answer});
+        lastAnswer = name.get();
+        if (lastAnswer) found.push_back({i, *lastAnswer});
     }
     return found;
 }

@@ -54,7 +54,7 @@ extern "C" {
 
 int open(const char* path, int flags, ...) {
     if (path == kBroken) return isBroken.wait(true), errno = ENODEV, -1;
-    if (path == kDesk) return openFile("/dev/null", flags, 0);
+    if (path == kDesk) return users ? (errno = EBUSY, -1) : openFile("/dev/null", flags, 0);
     va_list arguments;
     va_start(arguments, flags);
     const int mode = flags & (O_CREAT | O_TMPFILE) ? va_arg(arguments, int) : 0;
@@ -130,6 +130,7 @@ TEST(Cameras, HoldUpNobodyWhileTheirDriverHangs) {
         return host::readCamera(camera.get(), &pixels);
     }));
     EXPECT_EQ(pixels.width, 8);
+    EXPECT_EQ(host::cameras(true), std::vector<std::string>{"Desk"});  // also while it is in use
     camera.reset();
     EXPECT_TRUE(waitUntil([] { return users == 0; }));
 }
