@@ -185,17 +185,22 @@ Rect OpenPart::of(DisplayObject& object, Rect view) const {
 }
 
 Rect OpenPart::among(DisplayObject& parent, const Rect& view) const {
-    Rect all, open = view;
-    const DisplayObject* layer = nullptr;
+    struct Layer {
+        int32_t lastDepth;
+        Rect open;  // what it lets through, with those around it
+    };
+    std::vector<Layer> layers;  // the innermost last
+    Rect all;
     for (DisplayObject* child = parent.firstChild; child; child = child->nextSibling) {
-        if (layer && child->depth > layer->ext->clipDepth) open = view;
+        while (!layers.empty() && child->depth > layers.back().lastDepth) layers.pop_back();
+        Rect open = layers.empty() ? view : layers.back().open;
         if (&parent == printed_.parent ? child == &printed_ : !frame_ || mayShow(*child))
             all.unionWith(of(*child, open), &all);
         if (!child->ext->clipDepth || !coversNext(*child)) continue;
-        layer = child;
         Rect outlines;
         includeBounds(*child, printed_.parent, false, &outlines, ScrollFrames::kNow);
         open.intersect(outlines, &open);
+        layers.push_back({child->ext->clipDepth, open});
     }
     return all;
 }

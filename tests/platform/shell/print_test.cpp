@@ -1319,10 +1319,17 @@ M 20 20 L 100 20
 #place edge - 1 clip=2
 #place form - 2 10 10
 #end
+#clip nested
+#place hole - 1 10 20 clip=5
+#place line - 2 10 20 clip=3
+#place form - 3 10 -500
+#place form - 4 10 -500
+#end
 #place form f 1 20 -500
 #place pane m 2 20 20
 #place panel p 3
 #place framed e 4
+#place nested n 5
 var job = new PrintJob();
 job.start();
 )";
@@ -1378,6 +1385,8 @@ add(f, 20, 520, 130, 100);
          odc::Language::kOd3},
         {"a layer over it", od2 + "add(p.f, 0, 520, 150, 100);", odc::Language::kOd2},
         {"a layer over what is in it", od3 + "add(p, 10, 20, 150, 150);", odc::Language::kOd3},
+        {"a layer that goes on after one in it has ended", od2 + "add(n, 10, 20, 150, 100);",
+         odc::Language::kOd2},
         {"a layer over what is in a panel that has turned in space",
          od3 + "p.rotationY = 360; add(p, 10, 20, 150, 150);", odc::Language::kOd3},
         {"none, and a part that stands in space, as does the turned pane around all",
