@@ -157,9 +157,10 @@ Rect OpenPart::inSpace(DisplayObject& object, const Rect& corners) const {
     Rect box;
     object.ext->bitmapCache->place->boundsAround(object, false, ScrollFrames::kNow, &box);
     box = placed(*object.parent, box);
-    if (Rect::nearlyEqualRaw(&box.xmin, &corners.xmin, kRounding, 4)) return box;
-    box.outset(kRounding);
-    return box.contains(corners) ? corners : box;
+    Rect reach = box;
+    reach.outset(kRounding);
+    const bool isSame = Rect::nearlyEqualRaw(&box.xmin, &corners.xmin, kRounding, 4);
+    return !isSame && reach.contains(corners) ? corners : box;
 }
 
 Rect OpenPart::of(DisplayObject& object, Rect view) const {
