@@ -83,7 +83,8 @@ class BitmapCache : public RenderContext {
     // Null: none. Answers whether they are others now.
     virtual bool setFilters(const DisplayObjectFilterList* filters) = 0;
     virtual const DisplayObjectFilterList* filters() const = 0;
-    virtual Rect withFilters(const Rect& picture, int32_t pixel) const = 0;  // as far as they reach around it
+    // The area that a picture covers once it has its filters. `pixel`: how long one is in the area's units.
+    virtual Rect withFilters(const Rect& picture, int32_t pixel) const = 0;
     virtual void releaseSurfaces() = 0;
 
     // The update walk comes to the object, which draws into `target` from now on. `changed`: it, or one

@@ -32,18 +32,18 @@ std::unique_ptr<PrintSession> Player::choosePrinter(PageRange*) {
 
 namespace {
 
-// While it lives, movies stand still and the user cannot touch them. Scripts are not asked for the time that
-// it takes: each page has as much as a picture in the window.
-class Printing {
+// While one lives, all movies stand still and the user cannot touch them. Printing may take long, and the
+// time is not counted as that of the running script: each page may take as long as a picture in the window.
+class PauseForPrinting {
   public:
-    explicit Printing(Player& player)
+    explicit PauseForPrinting(Player& player)
         : player_(player),
           wasPrinting_(std::exchange(player.lifetime.printing, true)),
           wasBlocked_(std::exchange(player.input.inputBlocked, true)) {
         if (!wasPrinting_) player.beginModal();
         patience::renew();
     }
-    ~Printing() {
+    ~PauseForPrinting() {
         if (!wasPrinting_) player_.endModal();
         player_.lifetime.printing = wasPrinting_;
         player_.input.inputBlocked = wasBlocked_;
@@ -54,11 +54,14 @@ class Printing {
     const bool wasPrinting_, wasBlocked_;
 };
 
+// --- Which area a page shows
+
 bool isWholeMovie(const Timeline& clip) {
     return clip.movie && static_cast<const Timeline*>(clip.movie.get()) == &clip;
 }
 
-// Of what is printed, in its parent's twips, with the scroll rectangles that the page will show.
+// The bounds of a printed object in its parent's twips. A scroll rectangle that a script has just set counts,
+// as the page will show it.
 Rect boundsOf(DisplayObject& object) {
     Matrix toParent;
     toParent.setIdentity(object.player().version8RulesApply());
@@ -71,77 +74,99 @@ Rect boundsOf(Timeline& clip) {
     return boundsOf(*clip.displayObject);
 }
 
-// What a loaded movie shows by itself, in its own twips. Null: it is a clip, scrolls or has no stage yet.
-const Rect* frameOf(const DisplayObject& object) {
+// The stage of a loaded movie, in the movie's own twips. Null for all other objects, and for a movie that
+// shows something else than its stage: it has a scroll rectangle, or has not loaded its header yet.
+const Rect* ownStageOf(const DisplayObject& object) {
     const Timeline* const clip = object.timeline;
     if (!clip || !isWholeMovie(*clip) || scrollFrameOf(object, ScrollFrames::kNow)) return nullptr;
-    const Rect& frame = clip->movie->frameRect;
-    return frame.width() && frame.height() ? &frame : nullptr;
+    const Rect& stage = clip->movie->frameRect;
+    return stage.width() && stage.height() ? &stage : nullptr;
 }
 
-// As it is drawn: a layer of lines only, or in space, covers nothing.
-bool coversNext(DisplayObject& layer) {
-    if (layer.has3DTransform()) return false;
-    if (layer.firstChild) return true;
-    layer.freeRenderCache();
-    layer.draw({}, nullptr, true, true);
-    const bool hasOutlines = layer.fillRecords;
-    layer.freeRenderCache();
-    return hasOutlines;
+// Whether an object is a layer that masks the siblings above it. A drawing of lines only masks nothing, nor
+// does a layer that stands in space: then the siblings are drawn whole.
+bool isMaskingLayer(DisplayObject& object) {
+    if (!object.ext->clipDepth || object.has3DTransform()) return false;
+    if (object.firstChild) return true;
+    object.freeRenderCache();
+    object.draw({}, nullptr, true, true);
+    const bool hasFills = object.fillRecords;
+    object.freeRenderCache();
+    return hasFills;
 }
 
-// Masks only cut others.
-bool mayShow(const DisplayObject& object) {
+// Whether anything of the object can be seen. A mask only cuts others and is never seen itself.
+bool mayBeSeen(const DisplayObject& object) {
     const bool isMask = object.ext->clipDepth || object.hasFlag(DisplayObject::kIsMask);
     return object.hasFlag(DisplayObject::kVisible) && !isMask &&
            !hasPictureFadedAway(object, object.ext->colorTransform);
 }
 
-// What masks let through of a printed object, in its parent's twips.
+// Measures the part of a printed object that its masks let through. All areas are in the twips of the printed
+// object's parent.
 //
-// Of a clip they cut the bounds that scripts read: so all pages of a scrolled list begin at its side,
-// wherever its lines do. A loaded movie has its stage for that, and what lies beside it counts only where it
-// is seen: nothing that is parked there moves the rest.
-class OpenPart {
+// For a clip, this is its bounds, as scripts read them, cut by its masks. The bounds include all that is in
+// the clip, also what the masks hide. So all pages of a scrolled list begin at the list's left side, even if
+// the lines on a page are indented.
+//
+// For a loaded movie, its stage takes the place of these bounds. Movies often park things beside their stage,
+// and those must not move or enlarge the page. So what lies there counts only where it is really seen.
+class UnmaskedArea {
   public:
-    // `frame`: the stage of a loaded movie; null for a clip.
-    OpenPart(DisplayObject& printed, const Rect* frame) : printed_(printed), frame_(frame) {
+    // `stage`: that of a loaded movie, in its own twips. Null for a clip.
+    UnmaskedArea(DisplayObject& printed, const Rect* stage) : printed_(printed), stage_(stage) {
         everything_.setHuge();
     }
 
-    Rect measure() const { return among(*printed_.parent, everything_); }
+    // It begins with the parent, because layers beside the printed object may mask it.
+    Rect measure() const { return ofChildren(*printed_.parent, everything_); }
 
   private:
-    // `view`: what the masks around it let through.
-    Rect of(DisplayObject& object, Rect view) const;
-    // Of the children. Those beside the printed object do not count, but layers among them may mask it.
-    Rect among(DisplayObject& parent, const Rect& view) const;
-    void lookThroughMask(DisplayObject& object, Rect* view) const;
-    Rect placed(DisplayObject& object, const Rect& box) const;  // one in the object's own space
-    Rect inSpace(DisplayObject& object, const Rect& corners) const;
+    // `open` is the area that the masks around the object, or around the children, let through.
+    Rect of(DisplayObject& object, Rect open) const;
+    Rect ofChildren(DisplayObject& parent, const Rect& open) const;
+    Rect ofPlane(DisplayObject& plane, const Rect& corners) const;
+
+    void cutByScriptMask(DisplayObject& object, Rect* open) const;
+    Rect softMaskReach(DisplayObject& object, const Rect& outlines) const;
+    Rect outlinesOf(DisplayObject& mask, bool onlyFills) const;
+    Rect toParentOfPrinted(DisplayObject& object, const Rect& box) const;  // from the object's own twips
 
     DisplayObject& printed_;
-    const Rect* const frame_;
+    const Rect* const stage_;
     Rect everything_;
 };
 
-void OpenPart::lookThroughMask(DisplayObject& object, Rect* view) const {
-    DisplayObject* const mask = object.ext->maskLink;
-    if (!mask || object.hasFlag(DisplayObject::kIsMask)) return;
-    if (scrollFrameOf(*mask, ScrollFrames::kNow)) return;  // also what that hides lets through
-    if (hasUnmaskedBackground(object) && mask->isRenderedThroughCache()) return;
-    const bool isSoft = isMaskedSoftly(object);
+Rect UnmaskedArea::outlinesOf(DisplayObject& mask, bool onlyFills) const {
     Rect outlines;
-    includeBounds(*mask, printed_.parent, !isSoft, &outlines, ScrollFrames::kNow);
-    Rect open = outlines;
-    for (const DisplayObject* part = mask; part && isSoft; part = part->nextInTree(mask))
-        if (part->isRenderedThroughCache())
-            open.unionWith(part->ext->bitmapCache->withFilters(outlines, kTwipsPerPixel), &open);
-    if (isSoft) open = object.ext->bitmapCache->withFilters(open, kTwipsPerPixel);  // they follow the mask
-    view->intersect(open, view);
+    includeBounds(mask, printed_.parent, onlyFills, &outlines, ScrollFrames::kNow);
+    return outlines;
 }
 
-Rect OpenPart::placed(DisplayObject& object, const Rect& box) const {
+// A soft mask lets through what its picture covers. Filters may make that picture larger than its outlines.
+// The filters of the masked object come after the mask, so they reach further still.
+Rect UnmaskedArea::softMaskReach(DisplayObject& object, const Rect& outlines) const {
+    const DisplayObject* const mask = object.ext->maskLink;
+    Rect reach = outlines;
+    for (const DisplayObject* part = mask; part; part = part->nextInTree(mask))
+        if (part->isRenderedThroughCache())
+            reach.unionWith(part->ext->bitmapCache->withFilters(outlines, kTwipsPerPixel), &reach);
+    return object.ext->bitmapCache->withFilters(reach, kTwipsPerPixel);
+}
+
+// Cuts the area by the mask that a script has given to the object. Two masks do not cut it: one with a scroll
+// rectangle also lets through what that rectangle hides, and a soft one leaves an opaque background whole.
+void UnmaskedArea::cutByScriptMask(DisplayObject& object, Rect* open) const {
+    DisplayObject* const mask = object.ext->maskLink;
+    if (!mask || object.hasFlag(DisplayObject::kIsMask)) return;
+    if (scrollFrameOf(*mask, ScrollFrames::kNow)) return;
+    if (hasUnmaskedBackground(object) && mask->isRenderedThroughCache()) return;
+    const bool isSoft = isMaskedSoftly(object);
+    const Rect outlines = outlinesOf(*mask, !isSoft);
+    open->intersect(isSoft ? softMaskReach(object, outlines) : outlines, open);
+}
+
+Rect UnmaskedArea::toParentOfPrinted(DisplayObject& object, const Rect& box) const {
     Rect placed;
     for (int i = 0; i < 4 && !box.isEmpty(); ++i) {
         Point corner = box.getCorner(i);
@@ -151,89 +176,102 @@ Rect OpenPart::placed(DisplayObject& object, const Rect& box) const {
     return placed;
 }
 
-// The corners of what is in it tell more than its bounds, if the eye sees them all.
-Rect OpenPart::inSpace(DisplayObject& object, const Rect& corners) const {
+// The area of an object in space, as it is seen in perspective. `corners` is the area around the corners of
+// all that is in the object. It fits more tightly than the bounds of the object's picture. But corners behind
+// the eye end up anywhere, so `corners` is taken only where it lies within those bounds.
+Rect UnmaskedArea::ofPlane(DisplayObject& plane, const Rect& corners) const {
     constexpr int32_t kRounding = kTwipsPerPixel;
-    Rect box;
-    object.ext->bitmapCache->place->boundsAround(object, false, ScrollFrames::kNow, &box);
-    box = placed(*object.parent, box);
-    Rect reach = box;
+    Rect bounds;
+    plane.ext->bitmapCache->place->boundsAround(plane, false, ScrollFrames::kNow, &bounds);
+    bounds = toParentOfPrinted(*plane.parent, bounds);
+    Rect reach = bounds;
     reach.outset(kRounding);
-    const bool isSame = Rect::nearlyEqualRaw(&box.xmin, &corners.xmin, kRounding, 4);
-    return !isSame && reach.contains(corners) ? corners : box;
+    const bool isSame = Rect::nearlyEqualRaw(&bounds.xmin, &corners.xmin, kRounding, 4);
+    return !isSame && reach.contains(corners) ? corners : bounds;
 }
 
-Rect OpenPart::of(DisplayObject& object, Rect view) const {
-    lookThroughMask(object, &view);
+Rect UnmaskedArea::of(DisplayObject& object, Rect open) const {
+    cutByScriptMask(object, &open);
     const bool hasBackground = object.isRenderedThroughCache() &&
                                (object.ext->bitmapCache->state.uses & BitmapCache::kOpaqueBackground);
+    // These show as one box, whatever is in them. Where the tree is too deep, a box has to do.
     const bool isBox = hasBackground || scrollFrameOf(object, ScrollFrames::kNow) || object.isTextField() ||
                        object.player().stackExhausted();
-    Rect part;
+    Rect area;
     if (isBox) {
         const Point scrolled = scrollOf(&object);
-        object.computeBounds({}, &part, true, false, ScrollFrames::kNow);
-        part.offset(scrolled.x, scrolled.y);
+        object.computeBounds({}, &area, true, false, ScrollFrames::kNow);
+        area.offset(scrolled.x, scrolled.y);
     } else {
-        object.contentBounds(true, &part);
+        object.contentBounds(true, &area);
     }
-    if (&object == &printed_ && frame_) part.unionWith(*frame_, &part);
-    part = placed(object, part);
-    if (!isBox) part.unionWith(among(object, frame_ ? view : everything_), &part);
-    if (object.has3DTransform() && !planeAround(object) && !part.isEmpty()) part = inSpace(object, part);
-    part.intersect(view, &part);
-    return part;
+    if (&object == &printed_ && stage_) area.unionWith(*stage_, &area);
+    area = toParentOfPrinted(object, area);
+    // In a loaded movie each child is cut by itself, so that a parked one does not count. In a clip all are
+    // cut together, further down.
+    if (!isBox) area.unionWith(ofChildren(object, stage_ ? open : everything_), &area);
+    if (object.has3DTransform() && !planeAround(object) && !area.isEmpty()) area = ofPlane(object, area);
+    area.intersect(open, &area);
+    return area;
 }
 
-Rect OpenPart::among(DisplayObject& parent, const Rect& view) const {
+// Of the printed object's siblings only the layers matter, as they may mask it.
+Rect UnmaskedArea::ofChildren(DisplayObject& parent, const Rect& open) const {
     struct Layer {
-        int32_t lastDepth;
-        Rect open;  // what it lets through, with those around it
+        int32_t lastDepth;  // up to which it masks
+        Rect open;          // what it lets through, together with the layers around it
     };
-    std::vector<Layer> layers;  // the innermost last
+    std::vector<Layer> layers;  // that mask the current child; the innermost is the last
     Rect all;
     for (DisplayObject* child = parent.firstChild; child; child = child->nextSibling) {
         while (!layers.empty() && child->depth > layers.back().lastDepth) layers.pop_back();
-        Rect open = layers.empty() ? view : layers.back().open;
-        if (&parent == printed_.parent ? child == &printed_ : !frame_ || mayShow(*child))
-            all.unionWith(of(*child, open), &all);
-        if (!child->ext->clipDepth || !coversNext(*child)) continue;
-        Rect outlines;
-        includeBounds(*child, printed_.parent, false, &outlines, ScrollFrames::kNow);
-        open.intersect(outlines, &open);
-        layers.push_back({child->ext->clipDepth, open});
+        Rect openHere = layers.empty() ? open : layers.back().open;
+        const bool counts = &parent == printed_.parent ? child == &printed_ : !stage_ || mayBeSeen(*child);
+        if (counts) all.unionWith(of(*child, openHere), &all);
+        if (!isMaskingLayer(*child)) continue;
+        openHere.intersect(outlinesOf(*child, false), &openHere);
+        layers.push_back({child->ext->clipDepth, openHere});
     }
     return all;
 }
 
-// A page may scroll what is longer than its movie's stage just by moving it up or to the left. `home`: where
-// the frame has begun, as large as it is now. `placed`: where it stands now. `all`: with what lies beyond.
-bool hasScrolled(const Matrix& place, const Rect& home, const Rect& placed, const Rect& all) {
-    constexpr int32_t kEdge = 10 * kTwipsPerPixel;  // backgrounds reach a little beyond their stage
+// Whether a page has scrolled a loaded movie by moving it up or to the left. That is how pages scroll a movie
+// whose content is longer than its stage.
+//
+// `atHome`: the movie's stage, as it was before the page moved it. `placed`: the same where it is now. `all`:
+// `placed` with all that is seen beside it.
+bool isScrolledByItsPage(const Matrix& place, const Rect& atHome, const Rect& placed, const Rect& all) {
+    constexpr int32_t kEdge = 10 * kTwipsPerPixel;  // a background may reach so far beyond its stage
     if (place.isNotAxisAligned()) return false;
-    if (place.ty < 0) return placed.xmin == home.xmin && all.ymax > std::max(placed.ymax + kEdge, home.ymin);
-    return place.tx < 0 && placed.ymin == home.ymin && all.xmax > std::max(placed.xmax + kEdge, home.xmin);
+    if (place.ty < 0)
+        return placed.xmin == atHome.xmin && all.ymax > std::max(placed.ymax + kEdge, atHome.ymin);
+    return place.tx < 0 && placed.ymin == atHome.ymin &&
+           all.xmax > std::max(placed.xmax + kEdge, atHome.xmin);
 }
 
-// In its parent's twips. What has scrolled out of sight below a mask would push the rest off the page. A
-// loaded movie's page is its frame, unless that has scrolled or a mask cuts it: then what shows may lie
-// beside it.
-Rect pageOf(DisplayObject& object) {
+// The area that a page shows of an object, if the script gives none. It is in the twips of the object's
+// parent. What masks hide is left out: else the long hidden part of a scrolled list would push the part that
+// is seen off the paper.
+Rect pageAreaOf(DisplayObject& object) {
     const Movie* const mainMovie = object.player().rootMovie;
     if (mainMovie && object.timeline == mainMovie) return mainMovie->frameRect;
-    const Rect* const frame = frameOf(object);
+    const Rect* const stage = ownStageOf(object);
     Rect whole = boundsOf(object);
-    if (frame) object.matrix.transformRect(*frame, &whole);
-    const Rect open = OpenPart(object, frame).measure();
-    if (open.isEmpty()) return whole;
-    if (!frame || !open.contains(whole)) return open;
-    Rect home = whole;
-    home.offset(frame->xmin - whole.xmin, frame->ymin - whole.ymin);
-    return hasScrolled(object.matrix, home, whole, open) ? home : whole;
+    if (stage) object.matrix.transformRect(*stage, &whole);
+    const Rect unmasked = UnmaskedArea(object, stage).measure();
+    if (unmasked.isEmpty()) return whole;
+    const bool isStageCut = stage && !unmasked.contains(whole);
+    if (!stage || isStageCut) return unmasked;
+    // The page is the stage. If the movie has been scrolled, it is what now shows in the stage's old place.
+    Rect atHome = whole;
+    atHome.offset(stage->xmin - whole.xmin, stage->ymin - whole.ymin);
+    return isScrolledByItsPage(object.matrix, atHome, whole, unmasked) ? atHome : whole;
 }
 
-// Scripts also print what is on no stage. While this lives, it is on the player's, as that is where things in
-// space are seen from.
+// --- How an object stands on its page
+
+// Scripts also print objects that are on no stage. While one of these lives, such an object is on the
+// player's stage. Without a stage there is no point from which things in space are seen.
 class PlacedOnStage {
   public:
     explicit PlacedOnStage(DisplayObject& object) : list_(object.player().displayList), top_(&topOf(object)) {
@@ -249,12 +287,17 @@ class PlacedOnStage {
 
   private:
     DisplayList& list_;
-    DisplayObject* top_;  // null: it stands there already
+    DisplayObject* top_;  // the object, or the outermost one around it. Null: it is on the stage anyway
 };
 
-// The paper is the plane of what is printed: when a clip, or what it stands in, is in space, it lies
-// meanwhile where it is seen from afar. What it stands in just places it, without colours and pictures. Pages
-// are measured like this, too, so that masks cut them where they cut what is drawn.
+// Lays a printed object flat on the paper while it lives. If the object, or one around it, is turned in
+// space, it lies as if seen from far away, without perspective. What is in the object keeps its place in
+// space.
+//
+// The objects around the printed one only place it: their colours, filters and backgrounds don't reach the
+// paper.
+//
+// Pages are measured in this state, too. Else masks would cut the page elsewhere than what is drawn on it.
 class LaidFlat {
   public:
     explicit LaidFlat(DisplayObject& printed) {
@@ -263,7 +306,7 @@ class LaidFlat {
             saved_.push_back({*object, object->matrix, object->ext->colorTransform, cache, {}, {}});
             if (object != &printed) object->setColorTransform({});
             if (!cache) continue;
-            cache->retain();  // without a use the update would drop it
+            cache->retain();  // the display list drops a cache that has no use left
             Saved& saved = saved_.back();
             saved.uses = cache->state.uses;
             if (object->has3DTransform()) {
@@ -273,8 +316,9 @@ class LaidFlat {
             }
             if (object != &printed) cache->state.uses &= BitmapCache::kScrollRect;
         }
-        // What is squeezed to nothing, or seen from its side, places nothing.
-        constexpr double kLeastArea = 1e-6;  // that it leaves of a unit square
+        // An object around the printed one may be squeezed to nothing, or seen from its side. On the paper it
+        // does not squeeze what is in it.
+        constexpr double kLeastArea = 1e-6;  // of what becomes of a unit square
         for (DisplayObject* above = printed.parent; above; above = above->parent) {
             Matrix& m = above->matrix;
             if (std::abs(m.getA() * m.getD() - m.getB() * m.getC()) < kLeastArea) m.setIdentity(m.isFloat);
@@ -285,7 +329,7 @@ class LaidFlat {
             saved.object.matrix = saved.matrix;
             saved.object.setColorTransform(saved.colors);
             if (!saved.cache) continue;
-            saved.cache->releaseSurfaces();  // what is in the object has been drawn elsewhere
+            saved.cache->releaseSurfaces();  // what is in the object was drawn into others meanwhile
             saved.cache->place = std::move(saved.place);
             saved.cache->state.uses = saved.uses;
             saved.object.setCacheState(saved.cache);
@@ -298,15 +342,16 @@ class LaidFlat {
         DisplayObject& object;
         Matrix matrix;
         ColorTransform colors;
-        BitmapCache* cache;  // counted
+        BitmapCache* cache;  // retained
         uint32_t uses;
         std::unique_ptr<PlaceInSpace> place;
     };
     std::vector<Saved> saved_;
 };
 
-// Prints an object even when the movie hides it.
-bool printShown(PrintSession& session, DisplayObject& object, const Rect& area, Point size, bool asBitmap) {
+// Adds a page with the object, also if the movie hides it.
+bool printEvenIfHidden(PrintSession& session, DisplayObject& object, const Rect& area, Point size,
+                       bool asBitmap) {
     const uint32_t hidden = ~object.flags & DisplayObject::kVisible;
     object.flags |= DisplayObject::kVisible;
     const bool printed = session.addPage(object, area, size, asBitmap);
@@ -316,15 +361,16 @@ bool printShown(PrintSession& session, DisplayObject& object, const Rect& area, 
 
 // --- Movies
 
-std::vector<int32_t> pageFrames(Timeline& clip) {
+// Authors choose the frames to print by this label. Empty: they have chosen none.
+std::vector<int32_t> labelledPages(Timeline& clip) {
     std::vector<int32_t> frames;
     for (int32_t frame = -1; (frame = clip.findFrameLabel("#p", frame + 1, false)) >= 0;)
         frames.push_back(frame);
     return frames;
 }
 
-// For all pages together.
-Rect printedArea(PageView& view, Timeline& clip, uint32_t options, const std::vector<int32_t>& pages) {
+// The area that all pages of a printed movie show.
+Rect commonArea(PageView& view, Timeline& clip, uint32_t options, const std::vector<int32_t>& pages) {
     const PlacedOnStage placed(*clip.displayObject);
     const LaidFlat flat(*clip.displayObject);
     if (options & kFitAllFrames) {
@@ -339,13 +385,13 @@ Rect printedArea(PageView& view, Timeline& clip, uint32_t options, const std::ve
         view.show(frame);
         return boundsOf(clip);
     }
-    return isWholeMovie(clip) ? pageOf(*clip.displayObject) : boundsOf(clip);
+    return isWholeMovie(clip) ? pageAreaOf(*clip.displayObject) : boundsOf(clip);
 }
 
 void printPages(PrintSession& session, Timeline& clip, uint32_t options, const std::vector<int32_t>& pages,
                 const std::vector<int32_t>& frames) {
     PageView view(clip);
-    Rect area = printedArea(view, clip, options, pages);
+    Rect area = commonArea(view, clip, options, pages);
     const PrintSession::Paper& paper = session.paper();
     for (const int32_t frame : frames) {
         patience::renew();
@@ -353,13 +399,14 @@ void printPages(PrintSession& session, Timeline& clip, uint32_t options, const s
         const PlacedOnStage placed(*clip.displayObject);
         const LaidFlat flat(*clip.displayObject);
         if (options & kFitEachFrame) area = boundsOf(clip);
-        if (!printShown(session, *clip.displayObject, area, {paper.width, paper.height},
-                        options & kPrintAsBitmap))
-            break;  // sending it tells the user
+        if (!printEvenIfHidden(session, *clip.displayObject, area, {paper.width, paper.height},
+                               options & kPrintAsBitmap))
+            break;  // send() tells the user that it has failed
     }
     session.send();
 }
 
+// The frames of those pages that the user has chosen in the dialog.
 std::vector<int32_t> wantedFrames(const PrintSession& session, const std::vector<int32_t>& pages,
                                   PageRange range) {
     std::vector<int32_t> frames;
@@ -375,7 +422,7 @@ void printMovie(Player& player, Timeline* clip, uint32_t options, const Security
     if (player.lifetime.printing || clip->status || !clip->bytes || !clip->displayObject || !clip->frameCount)
         return;
     if (asker && !beginDialog(player, *asker)) return;
-    std::vector<int32_t> pages = pageFrames(*clip);
+    std::vector<int32_t> pages = labelledPages(*clip);
     const bool onlyShown = pages.empty() && !(options & kPrintAllFrames);
     if (pages.empty())
         for (int32_t frame = 0; frame < clip->frameCount; ++frame) pages.push_back(frame);
@@ -384,22 +431,24 @@ void printMovie(Player& player, Timeline* clip, uint32_t options, const Security
     if (onlyShown && !(options & kOfferAllFrames)) range = shownPage;
     range.isForUser = options & kAskedByUser;
     {
-        const Printing printing(player);
+        const PauseForPrinting pause(player);
         const std::unique_ptr<PrintSession> session = player.choosePrinter(&range);
         if (asker) endDialog(player, !session);
         if (session && clip->displayObject)
             printPages(*session, *clip, options, pages,
                        onlyShown ? std::vector{clip->currentFrame} : wantedFrames(*session, pages, range));
     }
-    player.devices.mouseIsDown = false;  // the dialog has swallowed the release
+    player.devices.mouseIsDown = false;  // the player has not seen the release over the dialog
     player.paint(false);
 }
 
 // --- The print job of a script
 
-// In dots. A pixel of the movie is a point on paper. Only whole ones count, of the longer side: what a short
-// one has besides would make the last page of a list narrower than the others.
-static Point pageFor(const Rect& area, const PrintSession::Paper& paper) {
+// How large an area becomes on paper, in dots of the printer. A pixel of the movie is one point.
+//
+// The longer side is cut to whole pixels, and the shorter one follows in proportion. If both were cut, the
+// last, short page of a scaled list would be narrower than the others, and its columns would not line up.
+static Point sizeOnPaper(const Rect& area, const PrintSession::Paper& paper) {
     const int32_t longer = std::max({area.width(), area.height(), 1});
     const int32_t most = roundToInt(longer / kTwipsPerPixel * paper.dotsPerInch / host::kPointsPerInch);
     auto dots = [=](int32_t twips) { return int32_t(std::ceil(double(twips) * most / longer)); };
@@ -413,13 +462,15 @@ PrintState::PrintState(Player& player, GCRefCounted& owner, bool outlastsRun)
       outlastsRun(outlastsRun) {}
 
 bool print_jobs::begin(Player& player, GCRefCounted& owner, bool outlastsRun) {
-    if (player.print && !player.print->owner) {  // objects that name each other may still be counted
+    // Scripts may have dropped the object of the last job. If it is in a circle of references, only a
+    // collection finds that out.
+    if (player.print && !player.print->owner) {
         collections::collectNow(player);
         if (!player.print->known->get()) end(player);
     }
     if (player.print) return false;
     player.print = new PrintState(player, owner, outlastsRun);
-    collections::ask(player, Collection::kSparing);  // most of those that are dropped go with this frame
+    collections::ask(player, Collection::kSparing);  // most jobs that are dropped then end with this frame
     return true;
 }
 
@@ -430,14 +481,14 @@ bool print_jobs::start(Player& player, const SecurityContext& asker) {
         constexpr int32_t kMostPages = 9999;
         PageRange pages{.first = 1, .last = kMostPages};
         {
-            const Printing printing(player);
+            const PauseForPrinting pause(player);
             job.session = player.choosePrinter(&pages);
         }
         endDialog(player, !job.session);
         job.lastActivity = Moment::now();
         if (job.session) return true;
     }
-    end(player);  // cancelled, before as well, or started twice
+    end(player);  // the user has cancelled, or the script has started the job twice
     return false;
 }
 
@@ -448,7 +499,7 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
     job.lastActivity = Moment::now();
     job.session->closeWaits.askAnew();
     if (!job.session->wantsPage(++job.pageCount)) return true;
-    const Printing printing(player);
+    const PauseForPrinting pause(player);
     Timeline* const clip = object.timeline;
     if (!job.clip && clip) {
         job.clip = clip;
@@ -465,10 +516,10 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
         if (area) {
             object.matrix.transformRect(*area, &printed);
         } else {
-            printed = pageOf(object);
+            printed = pageAreaOf(object);
         }
-        const Point size = pageFor(printed, job.session->paper());
-        isWhole = printShown(*job.session, object, printed, size, asBitmap) && !patience::isLost();
+        const Point size = sizeOnPaper(printed, job.session->paper());
+        isWhole = printEvenIfHidden(*job.session, object, printed, size, asBitmap) && !patience::isLost();
     }
     if (!isWhole) return end(player), false;
     job.lastActivity = Moment::now();
@@ -479,7 +530,7 @@ void print_jobs::end(Player& player) {
     const std::unique_ptr<PrintState> job(std::exchange(player.print, nullptr));
     if (!job) return;
     {
-        const Printing printing(player);
+        const PauseForPrinting pause(player);
         if (job->session) job->session->send();
         if (player.lifetime.closing || player.lifetime.resetting) return;
         if (Timeline* clip = job->clip; clip && clip->displayObject && clip->currentFrame != job->shownFrame)
@@ -492,7 +543,8 @@ void print_jobs::runEnded(Player& player) {
     if (player.print && !player.print->outlastsRun) end(player);
 }
 
-// By more than the local variables of a running script.
+// Whether something still holds the job's object. References from local variables of a running script are not
+// counted.
 static bool isReferenced(const GCFinalizable* object) {
     constexpr uint32_t kUnreferenced = 1;
     return object && (static_cast<const GCRefCounted*>(object)->countWord() & GCRefCounted::kCountMask) !=
@@ -504,6 +556,8 @@ void print_jobs::endIdle(Player& player) {
     PrintState* const job = player.print;
     if (!job) return;
     const bool isIdle = job->session && millisecondsSince(job->lastActivity) >= kLongestPause;
-    if (isIdle) job->clip = nullptr;  // its user has long gone on, and may be writing in another frame
+    // end() would take the clip back to the frame of its first page. By now the user may be writing in
+    // another.
+    if (isIdle) job->clip = nullptr;
     if (isIdle || (!job->owner && !isReferenced(job->known->get()))) end(player);
 }

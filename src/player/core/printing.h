@@ -12,47 +12,63 @@ class Player;
 class SecurityContext;
 class Timeline;
 
-// What is printed of movies, and when: whole movies, for the user, and the pages of a script's print job. How
-// a page gets onto paper is the platform's business (Player::choosePrinter).
+// Decides what is printed: which objects and frames become pages, and which area each page shows. Movies are
+// printed in two ways. printMovie() prints the frames of a movie or clip, for the user or by a script's
+// action. A print job takes one page after the other from its script.
+//
+// The platform lets the user choose a printer and draws the pages: see Player::choosePrinter().
 
-// --- Movies. Frames with the label "#p" are the pages; without any, one frame is, or all are.
+// --- Movies
+
+// A movie has a page for each frame with the label "#p". Without such labels, its current frame is the only
+// page.
 enum PrintOption : uint32_t {
-    kPrintAllFrames = 0x1,
-    kOfferAllFrames = 0x2,  // the dialog shows them all, though only the current one is printed
-    kAskedByUser = 0x4,     // who is at the window, and waits for the dialog
-    kFitAllFrames = 0x8,    // the printed area holds what any frame shows, not the one labelled "#b"
-    kFitEachFrame = 0x10,   // each page just what its frame shows
+    kPrintAllFrames = 0x1,  // without labels, every frame is a page
+    kOfferAllFrames = 0x2,  // the dialog counts all frames as pages, though only the current one is printed
+    kAskedByUser = 0x4,     // the user has chosen to print, not a movie
+    kFitAllFrames = 0x8,    // the pages show an area that holds all frames. The label "#b" does not count
+    kFitEachFrame = 0x10,   // each page shows the bounds of its own frame
     kPrintAsBitmap = 0x20,
 };
-// Null: the root movie; the user asks for it, not a movie.
+// `clip`: null for the root movie. `asker`: the rights of the movie that wants to print. Null: the user wants
+// it, so the dialog need not wait.
 void printMovie(Player& player, Timeline* clip, uint32_t options, const SecurityContext* asker = nullptr);
 
-// --- The print job of a script. A player has one at a time, until it is sent, fails, or its script has
-// ended; one of the second machine may go on, but not be idle. Scripts drop those that they have not started,
-// and nobody hears of it: until then such a job does not keep its object.
+// --- The print job of a script
+
+// A player has one job at a time. It ends when it is sent, when it fails, or with the script run that has
+// made it. Jobs of the second machine outlast that run, but they end when they have been idle for long.
+//
+// Scripts of the second machine often make a job and drop it without starting it. So that such a job ends,
+// too, it does not keep its script object alive until it is started.
 struct PrintState : public GCRootRegion {
     PrintState(Player& player, GCRefCounted& owner, bool outlastsRun);
 
     bool isOf(const GCRefCounted* object) const { return object && known->get() == object; }
 
     Member<GCWeakRef> known;     // the script object
-    Member<GCRefCounted> owner;  // the same, as long as the job keeps it
+    Member<GCRefCounted> owner;  // the same object, while the job keeps it alive
     const bool outlastsRun;
-    std::unique_ptr<PrintSession> session;  // once it has started
-    Member<Timeline> clip;                  // of the first page, or null
-    int32_t shownFrame = 0;                 // in it, before
-    int32_t pageCount = 0;                  // with those that the user does not want
+    std::unique_ptr<PrintSession> session;  // null until the job is started
+    Member<Timeline> clip;                  // the one on the first page, or null
+    int32_t shownFrame = 0;                 // the frame that this clip goes back to in the end
+    int32_t pageCount = 0;                  // includes the pages that the user has left out
     Moment lastActivity;
 };
 
 namespace print_jobs {
 
-bool begin(Player& player, GCRefCounted& owner, bool outlastsRun);  // false: there is one already
-bool start(Player& player, const SecurityContext& asker);           // asks for the printer
-// One frame of a clip, counted from 0, or -1: what it shows. `area` in its own twips; null: its bounds.
+// False: the player has a job already.
+bool begin(Player& player, GCRefCounted& owner, bool outlastsRun);
+// Lets the user choose a printer. False: the job has ended.
+bool start(Player& player, const SecurityContext& asker);
+// Adds a page with the object. False: the job has ended.
+//
+// `area` is in the object's own twips. Null: the page shows what the masks of the object let through. `frame`
+// is that of a clip, counted from 0. -1: the one that it shows now.
 bool addPage(Player& player, DisplayObject& object, const Rect* area, bool asBitmap, int32_t frame);
-void end(Player& player);  // prints what there is
-void runEnded(Player& player);
-void endIdle(Player& player);  // once a frame
+void end(Player& player);       // sends the pages to the printer, if there are any
+void runEnded(Player& player);  // is called after each script run of the first machine
+void endIdle(Player& player);   // is called once a frame, and ends a job that is idle or dropped
 
 }  // namespace print_jobs
