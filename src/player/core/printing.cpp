@@ -102,6 +102,14 @@ bool mayBeSeen(const DisplayObject& object) {
            !hasPictureFadedAway(object, object.ext->colorTransform);
 }
 
+// Whether a mask, or something in it, has a scroll rectangle. Masks also let through what that hides, so the
+// bounds of such a mask tell nothing.
+bool scrollsInside(DisplayObject& mask) {
+    const DisplayObject* part = &mask;
+    while (part && !scrollFrameOf(*part, ScrollFrames::kNow)) part = part->nextInTree(&mask);
+    return part;
+}
+
 // Measures the part of a printed object that its masks let through. All areas are in the twips of the printed
 // object's parent.
 //
@@ -139,7 +147,11 @@ class UnmaskedArea {
 
 Rect UnmaskedArea::outlinesOf(DisplayObject& mask, bool onlyFills) const {
     Rect outlines;
-    includeBounds(mask, printed_.parent, onlyFills, &outlines, ScrollFrames::kNow);
+    for (DisplayObject* part = &mask; part; part = part->nextInTree(&mask)) {
+        Rect drawing;
+        part->contentBounds(!onlyFills, &drawing);
+        outlines.unionWith(toParentOfPrinted(*part, drawing), &outlines);
+    }
     return outlines;
 }
 
@@ -154,12 +166,11 @@ Rect UnmaskedArea::softMaskReach(DisplayObject& object, const Rect& outlines) co
     return object.ext->bitmapCache->withFilters(reach, kTwipsPerPixel);
 }
 
-// Cuts the area by the mask that a script has given to the object. Two masks do not cut it: one with a scroll
-// rectangle also lets through what that rectangle hides, and a soft one leaves an opaque background whole.
+// Cuts the area by the mask that a script has given to the object. A soft mask leaves an opaque background
+// whole.
 void UnmaskedArea::cutByScriptMask(DisplayObject& object, Rect* open) const {
     DisplayObject* const mask = object.ext->maskLink;
-    if (!mask || object.hasFlag(DisplayObject::kIsMask)) return;
-    if (scrollFrameOf(*mask, ScrollFrames::kNow)) return;
+    if (!mask || object.hasFlag(DisplayObject::kIsMask) || scrollsInside(*mask)) return;
     if (hasUnmaskedBackground(object) && mask->isRenderedThroughCache()) return;
     const bool isSoft = isMaskedSoftly(object);
     const Rect outlines = outlinesOf(*mask, !isSoft);
@@ -168,9 +179,16 @@ void UnmaskedArea::cutByScriptMask(DisplayObject& object, Rect* open) const {
 
 Rect UnmaskedArea::toParentOfPrinted(DisplayObject& object, const Rect& box) const {
     Rect placed;
+    DisplayObject& parent = *printed_.parent;
+    const bool isInParent = object.isSelfOrDescendantOf(&parent);  // a mask may lie elsewhere
     for (int i = 0; i < 4 && !box.isEmpty(); ++i) {
         Point corner = box.getCorner(i);
-        localToSpaceAround(object, *printed_.parent, &corner);
+        if (isInParent) {
+            localToSpaceAround(object, parent, &corner);
+        } else {
+            localToStage(object, &corner);
+            stageToLocal(parent, &corner);
+        }
         placed.includePoint(corner);
     }
     return placed;
@@ -228,7 +246,7 @@ Rect UnmaskedArea::ofChildren(DisplayObject& parent, const Rect& open) const {
         Rect openHere = layers.empty() ? open : layers.back().open;
         const bool counts = &parent == printed_.parent ? child == &printed_ : !stage_ || mayBeSeen(*child);
         if (counts) all.unionWith(of(*child, openHere), &all);
-        if (!isMaskingLayer(*child)) continue;
+        if (!isMaskingLayer(*child) || scrollsInside(*child)) continue;
         openHere.intersect(outlinesOf(*child, false), &openHere);
         layers.push_back({child->ext->clipDepth, openHere});
     }

@@ -1401,6 +1401,15 @@ add(card, 0, 0, 150, 900);
          od3 +
              "f.mask = m; m.scrollRect = new zindo.geom.Rectangle(140, 90, 10, 10); add(f, 0, 0, 150, 900);",
          odc::Language::kOd3},
+        {"one that holds a part that scrolls", od3 + R"(var hole = addChild(new Sprite());
+hole.addChild(m);
+m.scrollRect = new zindo.geom.Rectangle(140, 90, 10, 10);
+f.mask = hole;
+add(f, 0, 0, 150, 900);
+)",
+         odc::Language::kOd3},
+        {"a layer over it, in a panel that is turned", od2 + "p._rotation = 31; add(p.f, 0, 520, 150, 100);",
+         odc::Language::kOd2},
         {"a layer of lines, which covers nothing", od2 + "add(e, 10, 10, 150, 900);", odc::Language::kOd2},
         {"a layer above a background, which shows whole",
          od3 + "p.opaqueBackground = 0xC0FFC0; add(p, 10, -500, 150, 900);", odc::Language::kOd3},
