@@ -3,12 +3,14 @@
 #include <algorithm>
 
 #include "text/classic/lines/line_breaks.h"
+#include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/reflow.h"
 #include "text/classic/lines/scrolling.h"
 #include "text/classic/lines/seen_letters.h"
 #include "text/classic/lines/text_units.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
+#include "text/classic/text_measuring.h"
 
 namespace {
 
@@ -76,11 +78,20 @@ TextPosition caretPosition(const TextField& field) {
     return {at.line - 1, field.lineLength(at.line - 1)};
 }
 
+// Many a number is asked for in a field that would take several lines, but has no room for them.
+static bool showsOneLine(TextField& field) {
+    if (!(field.flags & (TextField::kMultiline | TextField::kWordWrap))) return true;
+    if (field.autoSize != TextField::kFixedSize) return false;  // it grows with them
+    const TextCell* const first = field.cellAt(0);
+    const FontMetrics& letters =
+        ensureMetrics(field, first ? field.formats[first->format] : field.defaultFormat);
+    return !isInView(field, 2 * (letters.ascent + letters.descent));
+}
+
 // Whoever comes by the Tab key can type over a single line, and over a password, which he cannot read. In a
 // longer text he goes on where he has left it.
-static bool isTypedOver(const TextField& field) {
-    return field.hasFlag(TextField::kPassword) ||
-           !(field.flags & (TextField::kMultiline | TextField::kWordWrap));
+static bool isTypedOver(TextField& field) {
+    return field.hasFlag(TextField::kPassword) || showsOneLine(field);
 }
 
 void restoreSelection(TextField& field, bool byTabKey) {
