@@ -51,6 +51,8 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool maySh
         displayList.trackFocus(input.focus.rectShown ? object : nullptr, false);
     } else if (displayList.keysHaveMouseButton) {
         displayList.trackMouse(input.mouseTarget.get(), devices.mouseIsDown);  // the mouse has it back
+        // Outside of the window it moves no more, and would never let go of what the keys have pressed.
+        if (!devices.mouseInside) displayList.trackMouse(nullptr, devices.mouseIsDown);
     }
     ork1_calls::focusChanged(*this, old, object);
     event_calls::focusChanged(*this, old, object);
