@@ -26,11 +26,9 @@ class DevicesRequest final : public PanelRequest {
                                                     Ork1Atom::smallInteger(SettingsManager::kPrivacy));
     }
 
+    // The panel has stored what the user has said. Without it, other windows keep what he has said there.
     bool answer(Ork1Atom value) override {
-        const bool allows = !isRefusal(value);
-        const bool wasAsked = !value.isUndefined();  // else other windows keep what the user has said there
-        if (wasAsked) StorageState::of(player).settings.store.allowDevices(*context, allows);
-        StorageState::of(player).settings.decideDevices(allows);
+        StorageState::of(player).settings.decideDevices(!isRefusal(value));
         return true;
     }
 
@@ -157,6 +155,13 @@ class DomainRequest final : public PanelRequest {
 
 // --- Camera and microphone
 
+void SettingsManager::recallDevices() {
+    SecurityContext* const root = player_.securityContextOfRoot();
+    if (!root || devices_ != Devices::kUndecided) return;
+    const SettingsStore::Site site = store.site(*root);
+    if (site.remembersDevices) devices_ = site.allowsDevices ? Devices::kAllowed : Devices::kDenied;
+}
+
 bool SettingsManager::isMuted(SecurityContext* asker, bool mayAsk) {
     SecurityContext* const root = player_.securityContextOfRoot();
     if (!asker || !root) return true;
@@ -166,14 +171,10 @@ bool SettingsManager::isMuted(SecurityContext* asker, bool mayAsk) {
     if (asker->isTrusted()) return false;
     const ScopedSecurityWarnings quiet(player_, false);
     if (!asker->canAccess(root)) return true;
-    if (devices_ == Devices::kUndecided) {
-        const SettingsStore::Site site = store.site(*root);
-        if (site.remembersDevices) {
-            devices_ = site.allowsDevices ? Devices::kAllowed : Devices::kDenied;
-        } else if (mayAsk && mayAskAbout(PanelRequest::Topic::kDevices, *root)) {
-            devices_ = Devices::kAsking;
-            add(std::make_unique<DevicesRequest>(player_, *root), false);
-        }
+    recallDevices();
+    if (devices_ == Devices::kUndecided && mayAsk && mayAskAbout(PanelRequest::Topic::kDevices, *root)) {
+        devices_ = Devices::kAsking;
+        add(std::make_unique<DevicesRequest>(player_, *root), false);
     }
     return devices_ != Devices::kAllowed;
 }

@@ -61,6 +61,8 @@ class SettingsRequest final : public PanelRequest {
         if (equalsNoCase(changed, "allow")) {
             settings.decideDevices(settings.store.site(*context).allowsDevices);
             showDevices();
+        } else if (equalsNoCase(changed, "always")) {
+            showDevices();
         } else if (equalsNoCase(changed, "defaultmicrophone")) {
             microphones.defaultDeviceChanged();
         } else if (equalsNoCase(changed, "defaultcamera")) {
@@ -81,9 +83,10 @@ class SettingsRequest final : public PanelRequest {
     // What holds for this movie, whatever other windows of the site may do.
     void showDevices() {
         SettingsManager& settings = StorageState::of(player).settings;
-        const SettingsStore::Site site = settings.store.site(*context);
-        const bool allows = settings.areDevicesAllowed() || (site.allowsDevices && site.remembersDevices);
-        input_->setMemberByName("allowsDevices", Ork1Atom::boolean(allows));
+        const bool remembers = settings.store.site(*context).remembersDevices;
+        settings.recallDevices();
+        input_->setMemberByName("allowsDevices", Ork1Atom::boolean(settings.areDevicesAllowed()));
+        input_->setMemberByName("remembersDevices", Ork1Atom::boolean(remembers));
     }
 
     // What is above the site's limit goes.
@@ -233,6 +236,7 @@ void SettingsManager::showPanel(PanelRequest& request) {
     constexpr uint32_t kPanelNatives = 2107, kAnswer = 98;
     input->setStringMemberByName("domain", site.c_str());
     input->setStringMemberByName("site", siteNamesForPanel(site).c_str());
+    input->setMemberByName("isGenuine", Ork1Atom::boolean(SettingsStore::isGenuine(*request.context)));
     input->setNumberMemberByName("mode", int(request.topic));
     request.describe(*input);
     movie->scriptObject->setMemberByName("inputState", Ork1Atom::rawObject(input));

@@ -57,6 +57,7 @@ class SettingsManager {
     // Camera and microphone. The answer holds for all movies of the player.
     bool isMuted(SecurityContext* asker, bool mayAsk);
     bool areDevicesAllowed() const { return devices_ == Devices::kAllowed; }
+    void recallDevices();                               // what the user wanted to be remembered
     void decideDevices(bool allows);                    // and tells the devices
     bool askAboutDevicesAgain(SecurityContext& asker);  // after a "no"; true: the user is asked
 

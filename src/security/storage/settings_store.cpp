@@ -152,6 +152,11 @@ Ork1SharedObject& SettingsStore::ofSite(SecurityContext& context) {
     return settings;
 }
 
+bool SettingsStore::isGenuine(SecurityContext& context) {
+    const Url& movie = context.rootUrl();
+    return movie.scheme == Url::kLocal || isHttps(movie.text.text());
+}
+
 SettingsStore::Site SettingsStore::site(SecurityContext& context) {
     const PlayersOwn rights(player_);
     Ork1Machine& machine = *player_.ork1;
@@ -159,14 +164,9 @@ SettingsStore::Site SettingsStore::site(SecurityContext& context) {
     const int64_t kilobytes = machine.toInt32(memberOf(settings, "klimit"));
     const bool isFinal =
         kilobytes == StorageLimit::kNever || machine.toBoolean(memberOf(settings, "keepslimit"));
-    return {.allowsDevices = machine.toBoolean(memberOf(settings, "allow")),
-            .remembersDevices = machine.toBoolean(memberOf(settings, "always")),
+    const bool allows = machine.toBoolean(memberOf(settings, "allow"));
+    const char* const remembers = allows && !isGenuine(context) ? "alwayshttp" : "always";
+    return {.allowsDevices = allows,
+            .remembersDevices = machine.toBoolean(memberOf(settings, remembers)),
             .limit = {kilobytes < 1 ? kilobytes : kilobytes * 1024, isFinal}};
-}
-
-void SettingsStore::allowDevices(SecurityContext& context, bool allows) {
-    const PlayersOwn rights(player_);
-    Ork1SharedObject& settings = ofSite(context);
-    setMember(settings.data(), "allow", Ork1Atom::boolean(allows));
-    settings.flush(false);
 }

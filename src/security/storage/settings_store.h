@@ -37,13 +37,13 @@ class SettingsStore {
 
     // --- For the site of a movie
     struct Site {
-        bool allowsDevices;     // camera and microphone; new windows heed it only if it is remembered
-        bool remembersDevices;  // the user wants no more questions about them
+        bool allowsDevices;     // camera and microphone: the latest answer, which ends with its window ...
+        bool remembersDevices;  // ... unless the user wants no more questions from such a movie
         StorageLimit limit;
     };
     Site site(SecurityContext& context);
-    void allowDevices(SecurityContext& context, bool allows);
     static std::string nameOf(SecurityContext& context);
+    static bool isGenuine(SecurityContext& context);  // nobody else can have sent the movie under that name
 
   private:
     struct Default {

@@ -60,6 +60,7 @@ void click(Stage& stage, Point at) {
 
 // Of the panel in a window of 550 by 400 pixels.
 constexpr Point kReminder{180, 229}, kDeny{283, 252}, kAllow{345, 252};
+constexpr Point kAllowDevices{182, 197}, kDenyDevices{252, 197}, kRemember{182, 217};  // among the settings
 constexpr int kTimeToSee = 800;  // milliseconds; then it takes clicks
 
 std::string picture(const Stage& stage, host::Box part) {
@@ -505,7 +506,9 @@ TEST_F(Storage, NoHostHasWhatIsAllowedToMoviesOnTheComputer) {
         return *security.contextForMovie(url, 8, false, SecurityManager::kFileSandbox);
     };
     EXPECT_FALSE(settings.site(siteOf("file:///any/movie.zmv")).allowsDevices);
-    settings.allowDevices(siteOf("file:///any/movie.zmv"), true);
+    StorageState::of(*stage.player).settings.showSettings(SettingsManager::kPrivacy, nullptr);
+    stage.play(kTimeToSee);
+    click(stage, kAllowDevices);
     EXPECT_TRUE(settings.site(siteOf("file:///other/movie.zmv")).allowsDevices);
     for (const char* url :
          {"http://local/movie.zmv", "http://LOCAL:81/movie.zmv", "http://localhost/movie.zmv"})
@@ -617,7 +620,7 @@ TEST_F(Storage, ThePagesTakeClicksWhereTheyShowSomethingAndKeysEverywhere) {
             host::sendKey(stage.player->window(), {.key = key, .text = text, .down = down});
         stage.play(100);
     };
-    constexpr Point kAllowDevices{182, 197}, kDenyDevices{252, 197}, kBesideThePanel{400, 197};
+    constexpr Point kBesideThePanel{400, 197};
     ASSERT_TRUE(state.settings.showSettings(SettingsManager::kPrivacy, nullptr));
     stage.play(kTimeToSee);
     click(stage, kAllowDevices);
@@ -650,7 +653,6 @@ TEST_F(Storage, ThePagesTakeClicksWhereTheyShowSomethingAndKeysEverywhere) {
 }
 
 TEST_F(Storage, WindowsOfASiteAgreeAboutTheirDevices) {
-    constexpr Point kAllowDevices{182, 197}, kDenyDevices{252, 197}, kRemember{182, 217};
     const auto settingsOf = [](Stage& stage) -> SettingsManager& {
         return StorageState::of(*stage.player).settings;
     };
@@ -673,6 +675,51 @@ TEST_F(Storage, WindowsOfASiteAgreeAboutTheirDevices) {
     EXPECT_FALSE(settingsOf(third).isMuted(third.player->securityContextOfRoot(), false));
     change(third, kDenyDevices);
     EXPECT_FALSE(settingsOf(first).areDevicesAllowed());
+}
+
+// Without https, whoever is on the way may answer under a site's name. What the site is allowed for good is
+// not meant for him; what it is refused is.
+TEST_F(Storage, WhoComesWithoutHttpsAsksForDevicesHimself) {
+    constexpr const char *kSecure = "https://site.test/x.zmv", *kPlain = "http://site.test/x.zmv";
+    const struct {
+        const char *address, *state;
+        std::vector<Point> clicks;  // on the question, or on the settings where there is none
+    } visits[] = {
+        {kPlain, "asked", {kAllow}},
+        {kSecure, "asked", {kReminder, kAllow}},
+        {kPlain, "asked", {kAllow}},
+        {kSecure, "allowed", {}},
+        {kPlain, "asked", {kReminder, kAllow}},
+        {kSecure, "allowed", {}},
+        {kPlain, "allowed", {kRemember}},
+        {kSecure, "asked", {kReminder, kAllow}},
+        {kPlain, "asked", {kDeny}},
+        {kSecure, "asked", {kReminder, kDeny}},
+        {kPlain, "denied", {kAllowDevices}},
+        {kPlain, "allowed", {}},
+        {kSecure, "allowed", {kDenyDevices}},
+        {kPlain, "denied", {}},
+        {kSecure, "denied", {kAllowDevices}},
+        {kSecure, "allowed", {}},
+        {kPlain, "asked", {kReminder, kDeny}},
+        {kSecure, "denied", {}},
+    };
+    const odc::Bytes bytes = odc::buildMovie("#movie 8").bytes;
+    const std::string file = kData.parent_path() / "visited.zmv";
+    std::ofstream(file, std::ios::binary).write((const char*)bytes.data(), long(bytes.size()));
+    for (const auto& visit : visits) {
+        Stage stage("#movie 8");
+        const std::unique_ptr<PlatformFileStream> stream(
+            stage.application.files.openForRead(PlatformPath(file.c_str())));
+        ASSERT_TRUE(stage.player->playFile(*stream, uint32_t(bytes.size()), visit.address));
+        SettingsManager& settings = StorageState::of(*stage.player).settings;
+        const bool isMuted = settings.isMuted(stage.player->securityContextOfRoot(), true);
+        const char* const state = settings.isPanelShown() ? "asked" : isMuted ? "denied" : "allowed";
+        EXPECT_STREQ(state, visit.state) << &visit - visits;
+        if (!settings.isPanelShown()) settings.showSettings(SettingsManager::kPrivacy, nullptr);
+        stage.play(kTimeToSee);
+        for (const Point at : visit.clicks) click(stage, at);
+    }
 }
 
 TEST_F(Storage, NoMovieCoversThePanelOrFindsIt) {
