@@ -52,7 +52,7 @@ std::optional<ProxySettings> desktopProxySettings() {
     const Proxy plain = readPlainProxy();
     ProxySettings result{plain, readSecureProxy(plain), {}};
     for (Proxy* proxy : {&result.plain, &result.secure}) {
-        if (proxy->host.empty()) *proxy = readSocksProxy();
+        if (proxy->host.empty() || !proxy->port) *proxy = readSocksProxy();
     }
     g_auto(GStrv) exceptions = g_settings_get_strv(settings, "ignore-hosts");
     for (char** each = exceptions; *each; ++each) result.exceptions.push_back(*each);

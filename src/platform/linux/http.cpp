@@ -51,6 +51,7 @@ struct HttpTransfer {
     HttpBody* sent = nullptr;
     std::function<bool(const std::string&)> mayReach;
     int port = 0;
+    bool hasProxy = false;  // by the desktop's settings; the environment's is libcurl's matter
     int64_t sentTo = 0, delivered = 0, deliveredAtLastLook = 0;
     uint32_t round = 0;  // the last one that was seen
     const std::thread::id starter = std::this_thread::get_id();
@@ -155,7 +156,7 @@ size_t readBody(char* buffer, size_t, size_t size, HttpTransfer* transfer) {
 // changes something at the server must not reach it twice.
 int beforeAsking(void* data, char* address, char*, int port, int) {
     auto* const transfer = static_cast<HttpTransfer*>(data);
-    const bool isProxy = port != transfer->port;
+    const bool isProxy = transfer->hasProxy || port != transfer->port;
     if (transfer->mayReach && !isProxy && !transfer->mayReach(address)) return CURL_PREREQFUNC_ABORT;
     long sent = 0;
     curl_easy_getinfo(transfer->easy, CURLINFO_REQUEST_SIZE, &sent);
@@ -175,12 +176,14 @@ std::string partOf(const std::string& url, CURLUPart part) {
 }
 
 // libcurl itself follows the environment; what the user has set for the desktop comes first.
-void setProxy(CURL* easy, const std::string& url) {
+void setProxy(HttpTransfer& transfer, const std::string& url) {
+    CURL* const easy = transfer.easy;
     const std::string name = partOf(url, CURLUPART_HOST);
     if (name.empty()) return;
     const std::optional<Proxy> proxy =
         desktopProxyFor(name.c_str(), curl_strnequal(url.c_str(), "https:", 6));
     if (!proxy) return;
+    transfer.hasProxy = !proxy->host.empty();
     curl_easy_setopt(easy, CURLOPT_PROXY, proxy->host.c_str());
     curl_easy_setopt(easy, CURLOPT_PROXYPORT, long{proxy->port});
     curl_easy_setopt(easy, CURLOPT_NOPROXY, "");
@@ -203,13 +206,32 @@ HttpFailure whyUnreached(const HttpTransfer& transfer, CURLcode result) {
     return isUnknown ? HttpFailure::kUnknownHost : HttpFailure::kRefused;
 }
 
+// Of one whose SOCKS proxy has not led it to its server.
+HttpFailure whyNotLed(const HttpTransfer& transfer) {
+    long reason = 0;
+    curl_easy_getinfo(transfer.easy, CURLINFO_PROXY_ERROR, &reason);
+    switch (reason) {
+        case CURLPX_REPLY_HOST_UNREACHABLE:
+            return HttpFailure::kUnknownHost;
+        case CURLPX_REPLY_CONNECTION_REFUSED:
+            return HttpFailure::kRefused;
+        case CURLPX_NO_AUTH:
+        case CURLPX_USER_REJECTED:
+            return HttpFailure::kProxyWantsLogin;
+        default:
+            return HttpFailure::kProxyRefuses;
+    }
+}
+
 HttpFailure failureOf(const HttpTransfer& transfer, CURLcode result) {
     constexpr long kWantsLogin = 407, kFirstError = 400;
     long proxyStatus = 0;  // of one that was asked to lead to a server
     curl_easy_getinfo(transfer.easy, CURLINFO_HTTP_CONNECTCODE, &proxyStatus);
     if (proxyStatus == kWantsLogin) return HttpFailure::kProxyWantsLogin;
-    if (proxyStatus >= kFirstError || result == CURLE_PROXY) return HttpFailure::kProxyRefuses;
+    if (proxyStatus >= kFirstError) return HttpFailure::kProxyRefuses;
     switch (result) {
+        case CURLE_PROXY:
+            return whyNotLed(transfer);
         case CURLE_COULDNT_RESOLVE_HOST:
         case CURLE_COULDNT_RESOLVE_PROXY:
         case CURLE_COULDNT_CONNECT:
@@ -366,7 +388,7 @@ HttpTransfer* startHttp(const HttpRequest& request) {
     transfer->page = url.substr(0, url.find('?'));
     transfer->site = url.substr(0, url.find_first_of("/?", url.find("://") + 3));
     curl_easy_setopt(easy, CURLOPT_URL, url.c_str());
-    setProxy(easy, url);
+    setProxy(*transfer, url);
     all.connections.watch(easy);
     curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https,ftp");
     curl_easy_setopt(easy, CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});

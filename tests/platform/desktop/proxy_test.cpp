@@ -60,38 +60,55 @@ TEST(DesktopProxyTest, ASocksProxyIsForWhatHasNoOther) {
     g_settings_set_string(common, "mode", "manual");
     g_settings_set_string(socks, "host", "127.0.0.1");
     g_settings_set_int(socks, "port", port);
-    g_settings_set_int(secure, "port", 3128);
     for (const char* plainHost : {"proxy.test", ""}) {
         for (const char* secureHost : {"proxy.test", ""}) {
             g_settings_set_string(plain, "host", plainHost);
             g_settings_set_string(secure, "host", secureHost);
             EXPECT_EQ(host::proxyFor("site.test", false).isSocks, !*plainHost) << secureHost;
-            EXPECT_EQ(host::proxyFor("site.test", true).isSocks, !*secureHost) << plainHost;
+            for (const int securePort : {0, 3128}) {
+                g_settings_set_int(secure, "port", securePort);
+                EXPECT_EQ(host::proxyFor("site.test", true).isSocks, !*secureHost || !securePort);
+            }
         }
     }
     EXPECT_EQ(host::proxyFor("localhost", false).host, "");
 
-    // It is told the name: to look that up here would tell others.
+    // It is told the name: to look that up here would tell others. Its own address says nothing about the
+    // site, though both have the same port.
     host::HttpRequest request;
-    request.url = "http://site.test/";
-    host::HttpTransfer* const transfer = host::startHttp(request);
-    int client = -1;
-    std::string heard;
-    const auto hears = [&](const char* text) {
-        return waitUntil([&] {
-            host::pollHttp(transfer);
-            if (client < 0) client = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK);
-            char bytes[64];
-            const ssize_t count = read(client, bytes, sizeof bytes);
-            if (count > 0) heard.append(bytes, size_t(count));
-            return heard.find(text) != heard.npos;
-        });
-    };
-    EXPECT_TRUE(hears("\5"));
-    EXPECT_EQ(write(client, "\5\0", 2), 2);
-    EXPECT_TRUE(hears("site.test"));
-    host::closeHttp(transfer);
-    close(client);
+    request.url = "http://site.test:" + std::to_string(port) + "/";
+    request.mayReach = [](const std::string&) { return false; };
+    const struct {
+        char answer;
+        host::HttpFailure failure;
+    } cases[] = {{0, host::HttpFailure::kNone},
+                 {2, host::HttpFailure::kProxyRefuses},
+                 {4, host::HttpFailure::kUnknownHost},
+                 {5, host::HttpFailure::kRefused}};
+    for (const auto& [answer, failure] : cases) {
+        host::HttpTransfer* const transfer = host::startHttp(request);
+        int client = -1;
+        std::string heard;
+        const auto hears = [&](const char* text) {
+            return waitUntil([&] {
+                const bool hasEnded = host::pollHttp(transfer) != host::HttpState::kRunning;
+                if (client < 0) client = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK);
+                char bytes[64];
+                const ssize_t count = read(client, bytes, sizeof bytes);
+                if (count > 0) heard.append(bytes, size_t(count));
+                return hasEnded || heard.find(text) != heard.npos;
+            });
+        };
+        EXPECT_TRUE(hears("\5"));
+        EXPECT_EQ(write(client, "\5\0", 2), 2);
+        EXPECT_TRUE(hears("site.test"));
+        const char reply[] = {5, answer, 0, 1, 0, 0, 0, 0, 0, 0};
+        EXPECT_EQ(write(client, reply, sizeof reply), ssize_t(sizeof reply));
+        EXPECT_TRUE(hears("GET /"));
+        EXPECT_EQ(host::httpFailure(transfer), failure) << int(answer);
+        host::closeHttp(transfer);
+        close(client);
+    }
     close(listener);
     g_settings_reset(common, "mode");
 }
