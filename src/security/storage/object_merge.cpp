@@ -33,7 +33,7 @@ std::optional<MergedObject> mergeObjectFiles(const ObjectVersions& versions, boo
     }
     for (const StoredMember& each : mine.all) {
         if (theirs.find(each.name)) continue;
-        if (!isSameValue(&each, before.find(each.name))) {
+        if (since == Since::kMadeAnew || !isSameValue(&each, before.find(each.name))) {
             all.push_back(each);
         } else if (!isObject(&each)) {
             merged.removed.push_back(each.name);

@@ -17,8 +17,9 @@ struct ObjectVersions {
     std::span<const std::string> leftOut = {};  // members that it could not write, and so has not changed
     std::span<const uint8_t> there;             // the file as it is
     // What others have done with that. A file that nobody has touched may still hold what the movie cannot
-    // read, or wrote in another encoding.
-    enum class Since : uint8_t { kUntouched, kReplaced, kRemoved } since = Since::kUntouched;
+    // read, or wrote in another encoding. One that was made anew after the user had deleted it gets all that
+    // the movie has beside what others have written.
+    enum class Since : uint8_t { kUntouched, kReplaced, kRemoved, kMadeAnew } since = Since::kUntouched;
 };
 
 struct MergedObject {

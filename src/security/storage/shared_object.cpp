@@ -104,7 +104,7 @@ SharedObject::Flush SharedObject::flush(bool mayAsk, double neededBytes) {
         }
     }
     if (!image || isUnread_) return Flush::kFailed;
-    const bool hasChanged = mustWrite_ || image->bytes != saved_->bytes;
+    const bool hasChanged = mustWrite_ || isDeleted_ || image->bytes != saved_->bytes;
     if (!hasChanged && !(neededBytes > 0)) return Flush::kStored;
 
     SettingsManager& settings = StorageState::of(player).settings;
@@ -139,8 +139,9 @@ std::optional<MergedObject> SharedObject::mergedWithFile(const Image& own, const
     using Since = ObjectVersions::Since;
     if (!isLocal() || owner->isTrusted() || (mustWrite_ && !file.mustMove)) return std::nullopt;
     const Since since = there.time == saved_->time ? Since::kUntouched
-                        : there.time               ? Since::kReplaced
-                                                   : Since::kRemoved;
+                        : !there.time              ? Since::kRemoved
+                        : isDeleted_               ? Since::kMadeAnew
+                                                   : Since::kReplaced;
     return mergeObjectFiles({saved_->bytes, own.bytes, own.leftOut, there.bytes, since},
                             machine == Machine::kOrk2);
 }
@@ -171,17 +172,23 @@ bool SharedObject::write(const Image& own) {
     file.existing = hasData ? file.path : "";
     saved_->bytes = own.bytes;
     saved_->time = storedFileTime(file.path).value_or(0);
-    mustWrite_ = false;
+    mustWrite_ = isDeleted_ = false;
     lock.reset();
     if (merged) takeOver(*merged);
     return true;
 }
 
-// What the user has deleted comes back only with something new.
-void SharedObject::saveRest() {
-    const bool isDeleted = mustWrite_ && file.existing.empty();
-    const std::optional<Image> image = isDeleted ? encodeWhole() : std::nullopt;
-    if (!image || image->bytes != saved_->bytes) flush(false);
+SharedObject::Flush SharedObject::saveRest() {
+    const std::optional<Image> image = isDeleted_ ? encodeWhole() : std::nullopt;
+    return image && image->bytes == saved_->bytes ? Flush::kStored : flush(false);
+}
+
+void SharedObject::fileDeleted() {
+    if (std::optional<Image> image = encodeWhole()) saved_->bytes = std::move(image->bytes);
+    saved_->time = 0;
+    file.existing.clear();
+    isDeleted_ = true;
+    mustWrite_ = isUnread_ = false;
 }
 
 void SharedObject::clear() {
@@ -204,7 +211,7 @@ void SharedObject::reloadIfReplaced() {
 }
 
 void SharedObject::reopen() {
-    if (isUnread_ || flush(false) == Flush::kStored) reloadIfReplaced();
+    if (isUnread_ || saveRest() == Flush::kStored) reloadIfReplaced();
 }
 
 void SharedObject::load(const Saved& there) {
@@ -344,7 +351,7 @@ SharedObject* SharedObjects::find(SecurityContext& context, const SharedObjectRe
     // What an unloaded movie has left behind is of its classes. The next one reads it with its own.
     const bool mustReopen =
         found.reach_ != SharedObject::Reach::kReached && !found.uses_ && found.hasOtherClasses();
-    if (mustReopen && (found.isUnread_ || found.flush(false) == SharedObject::Flush::kStored)) {
+    if (mustReopen && (found.isUnread_ || found.saveRest() == SharedObject::Flush::kStored)) {
         drop(found);
         return nullptr;
     }
@@ -384,7 +391,7 @@ bool SharedObjects::open(SharedObject& opened, const SharedObjectRequest& reques
         forEach([&](SharedObject& each) {  // by the other machine, which may make the file only now
             if (!opened.hasFile() || !equalsNoCase(each.file.path, opened.file.path)) return;
             isOpenElsewhere = true;
-            each.flush(false);
+            each.saveRest();
         });
         if (isOpenElsewhere) findFile();
     }
@@ -464,11 +471,7 @@ void SharedObjects::deleteSites(const std::vector<std::string>& sites) {
         forEach([&](SharedObject& object) {
             const auto isSame = [](const std::string& a, const std::string& b) { return equalsNoCase(a, b); };
             const std::vector<std::string>& its = object.file.siteFolders;
-            if (std::ranges::find_first_of(its, folders.current, isSame) == its.end()) return;
-            if (auto image = object.encodeWhole()) object.saved_->bytes = std::move(image->bytes);
-            object.mustWrite_ = true;
-            object.isUnread_ = false;
-            object.file.existing.clear();
+            if (std::ranges::find_first_of(its, folders.current, isSame) != its.end()) object.fileDeleted();
         });
     }
 }

@@ -151,7 +151,8 @@ class SharedObject : public GCFinalizable {
     std::optional<Saved> readFile() const;
     void load(const Saved& there);
     bool write(const Image& image);
-    void saveRest();  // what the movie has not saved itself
+    Flush saveRest();  // what the movie has not saved itself
+    void fileDeleted();
     std::optional<MergedObject> mergedWithFile(const Image& own, const Saved& there) const;
     void takeOver(const MergedObject& merged);
 
@@ -161,6 +162,7 @@ class SharedObject : public GCFinalizable {
     // In plain memory: half of the time can look like the address of a collected block.
     const std::unique_ptr<Saved> saved_ = std::make_unique<Saved>();
     bool mustWrite_ = false;  // though nothing differs, and whatever the file holds
+    bool isDeleted_ = false;  // by the user: it comes back with something new, or when the movie saves it
     bool isUnread_ = false;   // the file could not be read: it stays as it is, and nothing is saved
     bool mustSave_ = false;   // what has changed, with the next frame
 

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "platform/host/file.h"
+#include "security/storage/storage_state.h"
 #include "tests/media/sound/stage.h"
 
 // One stored object, and more than one movie that writes it: another window, another machine, another
@@ -115,6 +116,25 @@ TEST_F(SeveralWriters, EachWindowWritesWhatItHasChanged) {
                 Stage(open + "trace([d.kept[1].a, d.gone == null, d.both, d.list.length, d.mine, d.theirs]);")
                     .trace(),
                 "2,true,mine,2,1,2 ")
+                << open << other;
+        }
+    }
+}
+
+TEST_F(SeveralWriters, WhatAnotherWindowSavesAfterTheUserHasDeletedAllStays) {
+    for (const std::string& open : {kOpen1, kOpen3}) {
+        for (const std::string& other : {kOpen1, kOpen3}) {
+            fs::remove_all(host::folder(host::Folder::kData));
+            { Stage(open + "d.old = d.both = 1;"); }
+            {
+                Stage first(
+                    open + "var n = 0; function work(e) { if (++n == 2) d.mine = 1; }" +
+                    (open == kOpen1 ? "onEnterFrame = work;" : "addEventListener('enterFrame', work);"));
+                StorageState::of(*first.player).objects.deleteSites(storageSites("file:///"));
+                { Stage(other + "d.both = d.theirs = 2;"); }
+                first.play(400);
+            }
+            EXPECT_EQ(Stage(open + "trace([d.old, d.both, d.mine, d.theirs]);").trace(), "1,2,1,2 ")
                 << open << other;
         }
     }

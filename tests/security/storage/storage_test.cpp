@@ -215,7 +215,8 @@ TEST_F(Storage, AllOfASiteCanBeDeleted) {
 }
 
 TEST_F(Storage, WhatTheUserDeletesComesBackOnlyWhenTheMovieSavesOrChangesIt) {
-    for (const std::string then : {"", "so = null;", "so.flush();", "so.data.visits++;"}) {
+    for (const std::string then : {"", "so = null;", "so = null; SharedObject.getLocal('x', '/');",
+                                   "so.flush();", "so.data.visits++;"}) {
         {
             Stage stage(kSave + "so.data.id = 1; so.flush(); so.data.visits = 1; function go() {" + then +
                         "}");
