@@ -20,6 +20,7 @@
 #include "security/scoped_context.h"
 #include "security/storage/object_file.h"
 #include "security/storage/storage_state.h"
+#include "security/storage/stored_members.h"
 
 // Keeps the script object, which hears the answer.
 class SharedObject::Listener final : public GCRootRegion {
@@ -206,7 +207,12 @@ void SharedObject::reloadIfReplaced() {
     if (mustWrite_ || (!isUnread_ && storedFileTime(file.path) == saved_->time)) return;
     const std::optional<Saved> found = readFile();
     if (!found) return;
-    createData();
+    const std::optional<ObjectFile> known = isUnread_ ? std::nullopt : parseObjectFile(saved_->bytes);
+    if (known) {  // scripts may hold the data, and go on to change them
+        for (const StoredMember& each : StoredMembers(known->data).all) removeMember(each.name);
+    } else {
+        createData();
+    }
     load(*found);
 }
 
@@ -221,7 +227,7 @@ void SharedObject::load(const Saved& there) {
         file.mustMove = false;
     }
     saved_->time = there.time;
-    isUnread_ = false;
+    isUnread_ = isDeleted_ = false;
     const std::optional<ObjectFile> found = parseObjectFile(there.bytes);
     unread.clear();
     if (found && equalsNoCase(withoutIdleParts(std::string(found->name)), withoutIdleParts(request.name))) {

@@ -140,6 +140,27 @@ TEST_F(SeveralWriters, WhatAnotherWindowSavesAfterTheUserHasDeletedAllStays) {
     }
 }
 
+// What it has kept of them are still the data when another part of it opens them again.
+TEST_F(SeveralWriters, AMovieThatKeepsOnlyTheDataGoesOnToSaveThem) {
+    for (const std::string& open : {kOpen1, kOpen3}) {
+        for (const std::string& other : {kOpen1, kOpen3}) {
+            fs::remove_all(host::folder(host::Folder::kData));
+            { Stage(open + "d.old = 1; d.list = [1];"); }
+            {
+                Stage first(
+                    open + "so = null; var n = 0;" +
+                    "function work(e) { if (++n == 2) { SharedObject.getLocal('x', '/'); d.mine = 1; } }" +
+                    (open == kOpen1 ? "onEnterFrame = work;" : "addEventListener('enterFrame', work);"));
+                { Stage(other + "delete d.old; d.list.push(2); d.theirs = 2;"); }
+                first.play(400);
+            }
+            EXPECT_EQ(Stage(open + "trace([d.old == null, d.list.length, d.mine, d.theirs]);").trace(),
+                      "true,2,1,2 ")
+                << open << other;
+        }
+    }
+}
+
 TEST_F(SeveralWriters, MembersGoOnToShareWhatTheyHold) {
     for (const std::string& open : {kOpen1, kOpen3}) {
         fs::remove_all(host::folder(host::Folder::kData));
