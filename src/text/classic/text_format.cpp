@@ -46,5 +46,6 @@ bool TextFormatRecord::operator==(const TextFormatRecord& other) const {
 
 bool TextFormatRecord::isSetLike(const TextFormatRecord& other) const {
     return size == other.size && (styleFlags | kUnderline) == (other.styleFlags | kUnderline) &&
-           letterSpacing == other.letterSpacing && fontName == other.fontName;
+           letterSpacing == other.letterSpacing && fontName == other.fontName &&
+           legacyFontName == other.legacyFontName;
 }
