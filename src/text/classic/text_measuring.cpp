@@ -1,8 +1,8 @@
 #include "text/classic/text_measuring.h"
 
-#include "fonts/unicode/unicode.h"
 #include "text/classic/drawing/device_text_renderer.h"
 #include "text/classic/drawing/glyph_run.h"
+#include "text/classic/lines/text_units.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
 
@@ -60,24 +60,26 @@ bool isTab(const TextField& field, const TextCell& cell) {
     return cell.code == u'\t' && !field.hasFlag(TextField::kPassword);
 }
 
-// The letters of most scripts from Arabic to Mongolian do so with their neighbours.
-static bool mayJoin(const TextCell& cell) {
-    return cell.code >= 0x600 && cell.code < 0x1E00;
+static bool hasJoined(const TextLine& line) {
+    if (!line.hasJoined) {
+        line.hasJoined =
+            std::ranges::any_of(line.cells, [](const TextCell& cell) { return mayJoin(cell.code); });
+    }
+    return *line.hasJoined;
+}
+
+static bool isSetWithFirst(const TextField& field, const TextLine& line, int32_t first, int32_t at) {
+    const TextCell &begin = line.cells[first], &cell = line.cells[at];
+    if (cell.format == begin.format) return true;
+    if (!isSetByNeighbours(field)) return false;
+    if (hasJoined(line) && field.formats[cell.format].isSetLike(field.formats[begin.format])) return true;
+    const bool followsLetter = line.cells[at - 1].code != u' ';  // blanks may be pictures, whose font is tiny
+    return followsLetter && !takesCaret(field, line.cells, at);
 }
 
 int32_t endOfRun(const TextField& field, const TextLine& line, int32_t from, int32_t to) {
     int32_t end = from + 1;
     if (isTab(field, line.cells[from])) return end;
-    uint16_t format = line.cells[from].format;  // of the last letter
-    for (; end < to && !isTab(field, line.cells[end]); ++end) {
-        const TextCell &last = line.cells[end - 1], &next = line.cells[end];
-        if (next.format == format) continue;
-        if (!isSetByNeighbours(field)) break;
-        const bool isLetter = last.code != u' ';  // blanks may be pictures, whose font is tiny
-        if (isLetter && fonts::Unicode::isMark(next.code)) continue;
-        if (!mayJoin(last) || !mayJoin(next) || !field.formats[format].isSetLike(field.formats[next.format]))
-            break;
-        format = next.format;
-    }
+    while (end < to && !isTab(field, line.cells[end]) && isSetWithFirst(field, line, from, end)) ++end;
     return end;
 }

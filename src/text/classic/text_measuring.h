@@ -47,7 +47,14 @@ double measureText(TextField& field, const ShownRun& run);
 // Whether a letter's place and shape depend on those around it: the fonts of the device are set so.
 bool isSetByNeighbours(const TextField& field);
 
+// Whether such letters may look otherwise beside others, or run left: from Hebrew to Mongolian, and in forms.
+constexpr bool mayJoin(char16_t code) {
+    return (code >= 0x590 && code < 0x1E00) || code >= 0xFB1D;
+}
+
 bool isTab(const TextField& field, const TextCell& cell);  // in a password it is a character like the others
 // Where the run that begins at `from` ends: behind a tab, or before one or another format; `to` at the
-// latest. Marks have the font of their letter, and letters that may join are parted only by another font.
+// latest. Marks, and all that is joined to one letter, have its font. In lines with letters that may join
+// only another font parts them; in others, which may be long and have many formats, each is measured by
+// itself.
 int32_t endOfRun(const TextField& field, const TextLine& line, int32_t from, int32_t to);

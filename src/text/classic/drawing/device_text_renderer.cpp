@@ -88,11 +88,8 @@ namespace {
 
 // Whether it is read from the left, and its words look the same wherever they stand.
 bool hasWords(std::u16string_view text) {
-    constexpr char16_t kFirstJoined = 0x590, kLastJoined = 0x1DFF, kFirstLeftwardForm = 0xFB1D;
-    return std::ranges::all_of(text, [](char16_t code) {
-        return code < kFirstJoined || (code > kLastJoined && code < kFirstLeftwardForm &&
-                                       code != kLeftwardMark && code != kRightwardMark);
-    });
+    return std::ranges::none_of(
+        text, [](char16_t code) { return mayJoin(code) || code == kLeftwardMark || code == kRightwardMark; });
 }
 
 // With the blank behind it.

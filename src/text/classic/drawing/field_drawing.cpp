@@ -108,7 +108,7 @@ class LineDrawing {
                 if (isBeyondView(run.left)) break;
                 drawRun(run, run.begin, run.end);
             }
-            if (hasBullet()) drawBullet(endOfRun(field_, line(), 0, endOfRunFrom(0)), runs.back().right);
+            if (hasBullet()) drawBullet(endOfRunFrom(0), runs.back().right);
         } else {
             drawInTextOrder();
         }
@@ -191,10 +191,14 @@ class LineDrawing {
         const double end = right - (selected ? 1 : 0);
         if (run.isOfOneFormat()) {
             drawUnderline(formatAt(part.begin), left, end, color);
-        } else {
+        } else if (std::ranges::any_of(run.cells, [this](auto& cell) { return isUnderlined(cell); })) {
             drawUnderlines(lettersOf(field_, index_, part, painter_.letterSize()), left, end, color);
         }
         if (!selected && isPartlySelected(part)) drawSelectedLetters(run, part);
+    }
+
+    bool isUnderlined(const TextCell& cell) const {
+        return field_.formats[cell.format].styleFlags & TextFormatRecord::kUnderline;
     }
 
     // With both ends, so that of selected letters stops short of where their ground does.
@@ -233,8 +237,9 @@ class LineDrawing {
         const int version = field_.movieVersion();
         const TextCell bullet{version < 6 ? u'\x95' : u'\u2022', line().cells[0].format,
                               line().cells[0].paragraphFormat};
-        const uint32_t color =
-            version < 8 ? kBlack : formatAt(firstRunEnd < line().shownCount() ? firstRunEnd : 0).color;
+        int32_t next = 1;  // whose colour it has
+        while (next < firstRunEnd && line().cells[next].format == line().cells[0].format) ++next;
+        const uint32_t color = version < 8 ? kBlack : formatAt(next < line().shownCount() ? next : 0).color;
         const ShownRun run(formatAt(0), {&bullet, 1});
         const int32_t distance = scaleToDevice(field_, kBulletDistance);
         const double x = hasBulletAtRight(field_, index_) ? lineRight + distance - measureText(field_, run)

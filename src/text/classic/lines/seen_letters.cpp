@@ -91,12 +91,14 @@ bool isSetByWords(const TextField& field, int32_t line) {
 }
 
 int32_t endOfShownRun(const TextField& field, int32_t index, int32_t from) {
+    constexpr int32_t kLongestWord = 200;  // each part of a run is placed in all of it
     const TextLine& line = field.line(index);
     const TextFormatRecord& format = field.formats[line.cells[from].format];
     int32_t to = endOfRun(field, line, from, line.shownCount());
-    while (to < line.shownCount() && !isTab(field, line.cells[to - 1]) && !isTab(field, line.cells[to]) &&
-           format.isSetLike(field.formats[line.cells[to].format]))
-        to = endOfRun(field, line, to, line.shownCount());
+    const int32_t farthest = std::min(to + kLongestWord, line.shownCount());
+    while (to < farthest && line.cells[to - 1].code != u' ' && !isTab(field, line.cells[to - 1]) &&
+           !isTab(field, line.cells[to]) && format.isSetLike(field.formats[line.cells[to].format]))
+        ++to;
     if (!isSetByWords(field, index)) return to;
     while (from < to - 1 && line.cells[from].code != u' ') ++from;
     return from + 1;

@@ -31,7 +31,7 @@ bool beginsAtRight(const TextField& field, int32_t line);
 // other.
 bool hasBulletAtRight(const TextField& field, int32_t line);
 bool isSetByWords(const TextField& field, int32_t line);  // since it is justified
-// Of what is spaced as one, in a line that is seen as its text stands: no colour parts it.
+// Of what is spaced as one, in a line that is seen as its text stands: no colour parts a word.
 int32_t endOfShownRun(const TextField& field, int32_t line, int32_t from);
 
 // All runs of a line, from left to right. Empty: it is seen as its text stands.
