@@ -36,10 +36,11 @@ bool StreamPlayback::isOverfull() const {
     return video.bytes() + sound.bytes() + data_.bytes() >= kMostBytes;
 }
 
-bool StreamPlayback::wantsMessages() const {
+bool StreamPlayback::lacks(int32_t leadMs) const {
     constexpr int32_t kMostExtraMs = 10000;
-    if (isOverfull() || span() >= bufferTarget() + kMostExtraMs) return false;
-    return span() <= bufferTarget() || span() < lead() || !video.hasFramesToStart();
+    const int32_t ahead = newest_ ? std::max(*newest_ - clock_ - tracks_.ms(), 0) : 0;
+    if (isOverfull() || ahead >= bufferTarget() + kMostExtraMs) return false;
+    return ahead <= bufferTarget() || ahead < leadMs || !video.hasFramesToStart();
 }
 
 bool StreamPlayback::isFull() const {
@@ -209,7 +210,8 @@ void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
         clockReadAt_ = readMicroseconds();  // the first picture may have taken long
         listener.onBufferStatus("NetStream.Buffer.Full");
     }
-    if (!isFilling_ && isFlushing_ && !std::exchange(isFlushTold_, true)) {
+    // The end is told when the pictures come to it, not when the sound does, which is further ahead.
+    if (!isFilling_ && isFlushing_ && lacks(lead()) && !std::exchange(isFlushTold_, true)) {
         listener.onBufferStatus("NetStream.Buffer.Flush");
     }
     if (!isFilling_ && !isPaused_) sound.decodeAhead(clock_, soundLead(), owner);

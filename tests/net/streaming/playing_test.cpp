@@ -48,13 +48,22 @@ TEST(Playing, soundsAacAndMp3) {
 }
 
 TEST(Playing, soundsOnWhileALargePhotoAppears) {
-    Cinema cinema("ns.play('film.mp4');");
-    cinema.play(500);
-    for (int ms = 0; ms < 450; ++ms) {
-        host::moveClock(1000);
-        host::pullSound();
+    std::string tags;
+    for (int i = 0; i < 30; ++i) tags += zmsTag(9, i * 100, flatScreenFrame(1)) + levelSound(i * 100, 1000);
+    for (const std::string name : {"film.mp4", "level"}) {
+        Cinema cinema("ns.play('" + name + "');", {file("level", zmsFile(tags))});
+        cinema.play(500);
+        for (int ms = 0; ms < 450; ++ms) {
+            host::moveClock(1000);
+            host::pullSound();
+        }
+        const Samples heard = side(cinema.play(550));
+        if (name == "level") {
+            EXPECT_EQ(std::ranges::count(heard, 0), 0);
+        } else {
+            EXPECT_NEAR(crossings(heard), 1000, 2);
+        }
     }
-    EXPECT_NEAR(crossings(side(cinema.play(550))), 1000, 2);
 }
 
 TEST(Playing, voiceKeepsItsPitchAndItsTime) {
