@@ -14,6 +14,7 @@
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/scrolling.h"
 #include "text/classic/lines/seen_letters.h"
+#include "text/classic/lines/text_units.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_measuring.h"
 
@@ -138,10 +139,12 @@ class LineDrawing {
     }
     int32_t endOfRunFrom(int32_t from) const { return endOfShownRun(field_, index_, from); }
 
-    // `to`: there is none.
+    // `to`: there is none. Scripts may select half of a letter, which is not drawn by itself.
     int32_t selectionEdgeWithin(int32_t from, int32_t to) const {
+        if (!hasSelection()) return to;
         for (int32_t edge : {selection_.begin - start_, selection_.end - start_}) {
-            if (edge > from && selection_.begin != selection_.end) to = std::min(to, edge);
+            if (edge <= from || edge >= to) continue;
+            if (!isSetByNeighbours(field_) || takesCaret(field_, line().cells, edge)) to = edge;
         }
         return to;
     }
