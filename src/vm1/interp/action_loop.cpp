@@ -450,6 +450,7 @@ class ActionRun {
 
 void ork1_calls::runActions(Player& player, bool nested) {
     assert(!player.gc->sweeping() && "finalizers run no script");
+    assert(script_thread::isCurrent());
     const WorkScope work(player.gc, "[ork1]");
     if (!nested) tellOfBrokenLoads(player);
     // An event that comes before that finds no code to stop at.

@@ -191,8 +191,7 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
         const Ork1Object& called = *callee.function.object();
         const bool worksForOthers = player.rights.asker && isLibrarys(called);
         const CalleeRights rights(player, worksForOthers ? nullptr : called.securityContext.get());
-        if (worksForOthers && (domainsDiffer || call.sender))
-            askAllConcerned(*this, call, called, callee.thisValue);
+        if (worksForOthers) askAllConcerned(*this, call, called, callee.thisValue);
         if (!call.construct || prepareConstruct(call, &callee)) {
             Ork1Object* function = callee.function.object();
             if (function->ext->native) {

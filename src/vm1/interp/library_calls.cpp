@@ -10,40 +10,35 @@
 
 // Whom a call concerns:
 //
-// 1. The caller alone, if a native is called by the name that the library has given it: nobody else can have
-//    chosen what it does. So it is with the scripts of clips, which only hand on what they are given, and
-//    with those of "zindo.geom", which calculate.
-// 2. Else also the function's movie and that of `this`: a guest may have put the function in the caller's
-//    way, and chooses what is below `this`.
-// 3. And all who may use `this`, where any of them can have brought the call about: it goes by another name
-//    than the library's, and an event, a message or the library makes it, or the player in an object that
-//    another site's movie has changed.
+// 1. Always the caller, and nobody else if a native is called by the name that the library has given it: no
+//    guest can have chosen what it does. The same holds for the library's scripts for clips, which only hand
+//    on what they are given, and for those of "zindo.geom", which calculate.
+// 2. Otherwise also the function's movie and that of `this`: a guest may have put the function in the
+//    caller's way, and chooses what is below `this`.
+// 3. Of these calls, those by an event, a message or the library can be the doing of any movie that may use
+//    `this`, and so can those by the player in an object that another site's movie has changed. They concern
+//    all these movies, unless the function goes by the name that the library has given it.
 //
 // In each case what loads, connects or sends also asks for the movie of `this` (Ork1NativeCall::asker()), and
 // what makes a text or number of an object for that object's movie (conversions.cpp).
 
 namespace {
 
-// Messages from outside may name any function, so there a name tells nothing.
-bool isByLibrarysName(const Ork1Machine& machine, const Ork1Machine::Call& call, const Ork1Object& function) {
-    return call.by != Ork1Machine::CalledBy::kMessage && call.name.isNonEmptyName() &&
-           function.functionName.get().isNonEmptyName() &&
-           machine.isSameName(call.name.text(), function.functionName);
-}
-
-// The prototype has the script under that name, as a method or for a property.
+// The prototype has that script under that name, as a method or for a property. Each site's library has
+// functions of its own, so their code is compared.
 bool holdsScript(Ork1Object& prototype, Ork1Atom name, const Ork1Function& script) {
     const Ork1Property* const record = prototype.findProperty(name);
     if (!record) return false;
-    const auto is = [&](Ork1Atom each) {
+    const auto isIt = [&](Ork1Atom each) {
         return each.isObject() && each.object()->isFunction() && !each.object()->ext->native &&
                static_cast<const Ork1Function*>(each.object())->body == script.body;
     };
     const Ork1PropertyHooks* const hooks =
         record->attributes() & kHasHooks ? prototype.findHooks(record->nameAtom()) : nullptr;
-    return is(record->value) || (hooks && (is(hooks->getter) || is(hooks->setter)));
+    return isIt(record->value) || (hooks && (isIt(hooks->getter) || isIt(hooks->setter)));
 }
 
+// The function is one of the library's scripts for clips or of "zindo.geom", and called by its name there.
 bool isOfClipOrGeometry(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork1Object& function) {
     if (!call.name.isNonEmptyName() || !function.isFunction() || !call.thisObject) return false;
     const auto isFrom = [&](std::initializer_list<const char*> path) {
@@ -55,8 +50,8 @@ bool isOfClipOrGeometry(Ork1Machine& machine, const Ork1Machine::Call& call, con
     return isOfOtherSite(function) && (isOf("Point") || isOf("Rectangle") || isOf("Matrix"));
 }
 
-// A movie of another site has put objects, functions or accessors into the object, or into what it inherits
-// from.
+// A movie of another site has put objects, functions or accessors into the object, or into one that it
+// inherits from.
 bool isChangedByOthers(const Ork1Object& object) {
     const Ork1Object* at = &object;
     for (uint32_t steps = 0; at && !at->takesFromOthers && steps < Ork1Object::kMaxChain; ++steps)
@@ -64,6 +59,7 @@ bool isChangedByOthers(const Ork1Object& object) {
     return at;
 }
 
+// Any movie that may use the object can have brought about this call.
 bool mayBeOthersDoing(const Ork1Machine& machine, const Ork1Machine::Call& call, const Ork1Object& object) {
     using enum Ork1Machine::CalledBy;
     if (call.name.isNonEmptyName() && runsLibrary(machine)) return true;
@@ -77,15 +73,14 @@ bool runsLibrary(const Ork1Machine& machine) {
     return context && context->function && isLibraryCode(context->body.code);
 }
 
-void askAllConcerned(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork1Object& function,
-                     Ork1Atom thisValue) {
+void askOthersConcerned(Ork1Machine& machine, const Ork1Machine::Call& call, const Ork1Object& function,
+                        Ork1Atom thisValue, bool isByItsName) {
     Player& player = machine.player;
     if (call.sender) {  // he comes first: in whose name it loads depends on that
         SecurityContext* const hearers = std::exchange(player.rights.asker, call.sender);
         askAlso(player, hearers);
     }
     if (!machine.domainsDiffer) return;
-    const bool isByItsName = isByLibrarysName(machine, call, function);
     if (function.ext->native ? isByItsName : isOfClipOrGeometry(machine, call, function)) return;
 
     const Ork1Object* object = call.thisObject;
