@@ -57,12 +57,14 @@ class SecurityContext : public GCFinalizable {
     // After a change of `version` too. Without a legacy record the exact one counts.
     void setRecords(DomainRecord* exact, DomainRecord* legacy);
 
-    // Are stored objects and settings kept by exact domain? It can be changed until it has been used.
+    // Are stored objects and settings kept by exact domain? That can be changed until it is locked.
     bool exactSettings() const;
     void setExactSettings(bool value);
     bool isExactSettingsLocked() const;
     void lockExactSettings();
-    CharBuffer settingsDomain();  // uses it. An imported movie has its loader's: they share all rights
+    // The domain by which they are kept, which locks that. An imported movie has its loader's: they share all
+    // rights.
+    CharBuffer settingsDomain();
 
     bool isForSeveral() const { return caller; }
     bool asks(const DomainRecord& site) const;  // the movies of that site, perhaps among others
@@ -76,12 +78,12 @@ class SecurityContext : public GCFinalizable {
     // --- access.cpp: may code with these rights use what belongs to `target`?
     bool canAccess(SecurityContext* target) { return target == this || canAccessOther(target); }
     bool sharesWith(SecurityContext& other) { return canAccess(&other) && other.canAccess(this); }
-    bool canAccessRelaxed(
-        SecurityContext* target);  // always, among the first machine's movies up to version 8
-    bool canAccessStageOwner();    // the same with the root movie
-    bool canAccessStageOwnerStrict();
-    bool mayStart(const SecurityContext& loaded) const;    // a movie that it has asked for
-    bool isTrustedBy(const SecurityContext& other) const;  // not merely let in: it may speak for it
+    // The first machine's movies up to version 8 always may, among themselves.
+    bool canAccessRelaxed(SecurityContext* target);
+    bool canAccessStageOwner();        // canAccessRelaxed() with the movie in the window
+    bool canAccessStageOwnerStrict();  // and that is not of the second machine while this one is of the first
+    bool mayStart(const SecurityContext& loaded) const;    // a movie that this one has asked for
+    bool isTrustedBy(const SecurityContext& other) const;  // not merely let in: this one may speak for it
     AccessStatus checkAccess(SecurityContext* target);  // to read pixels and samples: policy files count, too
 
     Member<DomainRecord> exactRecord;
@@ -94,7 +96,7 @@ class SecurityContext : public GCFinalizable {
     SecurityManager* manager;           // null once that has gone
     AllowList allowList;
     int32_t version;                                  // of the movie
-    AccessStatus forcedAccess = AccessStatus::kNone;  // else the answer of every check on it
+    AccessStatus forcedAccess = AccessStatus::kNone;  // any other is the answer of every check on it
     bool usesOrk2;                                    // it runs on the second script machine
     bool dataOnly = false;                            // loaded media, which have no code
     bool isClone = false;                             // of the built-in classes in one _global

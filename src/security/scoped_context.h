@@ -9,8 +9,8 @@
 
 // Settings of the player that hold for one operation; the old ones come back at the end of the scope.
 
-// The running code works for that movie, too (SecurityManager::everybody). Null, or an image: for nobody
-// else.
+// From now on the running code also works for that movie (SecurityManager::everybody). Null or an image adds
+// nobody.
 void askAlso(Player& player, SecurityContext* other);
 
 // Makes the rights of `context` the player's, as for a call of code that belongs to it. The caller saves and

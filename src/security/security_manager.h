@@ -59,13 +59,14 @@ class SecurityManager {
     // The same two get the same context, for as long as anybody keeps it. Null: there is no memory, and the
     // function must not run.
     SecurityContext* contextForWork(SecurityContext& owner, SecurityContext& caller);
-    // The same for what an object of `owner` does or hears; one that several have made stands for each of
-    // them.
+    // The same for what an object of `owner` does or hears. Where several have made the object, `owner`
+    // stands for each of them, and all are asked.
     SecurityContext* everybody(SecurityContext& owner, SecurityContext& caller);
-    SecurityContext* openMovieOf(const DomainRecord& site, SecurityContext& caller) const;  // to him
-    // Is the first one's site not further out than the second one's?
+    // A movie of the site that the caller may use. Null: there is none.
+    SecurityContext* openMovieOf(const DomainRecord& site, SecurityContext& caller) const;
+    // Is the outermost movie of the owner's site no further out than that of the caller's?
     bool liesNoHigher(const SecurityContext& owner, const SecurityContext& caller) const;
-    void forgetLatestWork() { latestWork_ = {}; }  // somebody lets others in
+    void forgetLatestWork() { latestWork_ = {}; }  // others may be let in by now
 
     // --- local_trust.cpp: tells the user, once, that a local movie was stopped
     void offerLocalTrust(SecurityContext& local, SecurityContext& other);

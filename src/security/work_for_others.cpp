@@ -7,7 +7,7 @@
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
 
-// In whose name a function works that one movie has and another one calls.
+// In whose name a function of one movie works when another one calls it.
 
 static int depthOf(const Movie* movie) {
     int depth = 0;
@@ -30,7 +30,7 @@ bool SecurityManager::liesNoHigher(const SecurityContext& owner, const SecurityC
                                  : depthOf(caller) <= depthOf(owner);
 }
 
-// A movie of the site that the caller may use. It counts for as long as anything of it is left.
+// A movie counts for as long as anything of it is left.
 SecurityContext* SecurityManager::openMovieOf(const DomainRecord& site, SecurityContext& caller) const {
     const QuietCheck quiet(player);
     const auto found = std::ranges::find_if(contexts_, [&](SecurityContext* context) {

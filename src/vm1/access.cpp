@@ -39,7 +39,7 @@ bool Ork1Machine::mayUseStage() {
     return !player.rights.asker || player.rights.asker->canAccessStageOwner();
 }
 
-// That of its own domain, whoever needs it first.
+// The clip gets the prototype of its own domain, whoever needs it first.
 void Ork1Machine::supplyClipPrototype(Ork1Object* clip) {
     if (domainsDiffer && clip->protoObject) return;  // it is there, but closed to the running code
     CalleeRights owner(player, clip->securityContext);

@@ -90,7 +90,7 @@ class Ork1Machine final : public GCRootRegion {
     bool canAccessObject(Ork1Object* object, Access kind) {
         return needsNoAccessCheck(object) || canAccessSlowly(*object, kind);
     }
-    // Of such an object. Null also when an attribute may hide it.
+    // The prototype of an object that needs no access check. Null also where an attribute may hide it.
     Ork1Object* plainProtoOf(Ork1Object* object) const {
         if (!object->protoObject) return nullptr;
         const Ork1Property* record =
@@ -145,24 +145,25 @@ class Ork1Machine final : public GCRootRegion {
     int lessThan(Ork1Atom a, Ork1Atom b);  // -1: neither
     bool instanceOf(Ork1Atom value, Ork1Atom constructor);
 
-    // --- function_calls.cpp. Arguments lie on the operand stack, the first on top. True: the body of a
-    // script function was queued, and the caller must run the loop; else the result is on the stack.
-    // By a script itself; by the player on its behalf, as setters and listeners are; by an event; by a
-    // message of another window.
+    // --- function_calls.cpp
+    // Who calls: a script itself, the player on its behalf (setters, listeners), an event, or a message of
+    // another window.
     enum class CalledBy : uint8_t { kScript, kPlayer, kEvent, kMessage };
     struct Call {
-        Ork1Object* thisObject = nullptr;  // or, without a name, the function itself
+        Ork1Object* thisObject = nullptr;  // whose method it is; without a name: the function itself
         Timeline* clip = nullptr;          // in whose scope the name is looked up
-        Ork1Atom name = {};                // by which it is asked for; undefined: none
+        Ork1Atom name = {};                // by which the function is asked for; undefined: none
         uint32_t argumentCount = 0;
         bool construct = false;
-        Ork1Object* function = nullptr;             // when the caller has found it already
-        Ork1Atom thisText = Ork1Atom::undefined();  // with a native `function`: in the place of its wrapper
-        SecurityContext* sender = nullptr;          // for whom built-in functions work, too
+        Ork1Object* function = nullptr;             // if the caller has found it already
+        Ork1Atom thisText = Ork1Atom::undefined();  // `this` of a native `function`: a text without wrapper
+        SecurityContext* sender = nullptr;          // of a broadcast: built-in functions also work for him
         bool runConstructEvent = false;
         bool quiet = false;  // no message when there is no such function
         CalledBy by = CalledBy::kScript;
     };
+    // The arguments lie on the operand stack, the first on top. True: the body of a script function was
+    // queued, and the caller must run the loop. False: the result is on the stack.
     bool callFunction(const Call& call);
     void endCall(Ork1ActionContext& context);  // the current one, whose body has ended
     // Runs the function to its end; the result is on the stack in every case but a script abort.
@@ -200,7 +201,7 @@ class Ork1Machine final : public GCRootRegion {
     };
     std::vector<Native> missingNatives;  // that the class library names and no class has
 
-    // --- queued_calls.cpp: put off while a debugged script waits. callFunction() does so by itself
+    // --- queued_calls.cpp: calls wait while a debugged script does. callFunction() sees to that
     bool defersCalls() const;
     void runQueuedCalls();
 
@@ -243,7 +244,7 @@ class Ork1Machine final : public GCRootRegion {
     void setClipProperty(DisplayObject* object, uint32_t index, double value);
     void setClipMemberByName(Timeline* clip, int32_t property, Ork1Atom value);
 
-    // --- clip_duplication.cpp. In the place of what is at that depth; null: it cannot be done
+    // --- clip_duplication.cpp. The copy takes the place of what is at that depth. Null: it cannot be made
     DisplayObject* duplicateClip(Timeline* source, Ork1Atom name, int32_t depth, Ork1Object* initObject);
     void removeClip(Timeline* clip);                      // or unloads its level
     void removeClipForScript(const DisplayObject* clip);  // those that a timeline has placed stay
@@ -269,7 +270,7 @@ class Ork1Machine final : public GCRootRegion {
     bool initGlobalObject();
     void runFirstFrameActions(Movie* movie);
 
-    // --- broadcast.cpp: true when a listener was called. By name: of a global object
+    // --- broadcast.cpp. `object`: the name of a global one. True: a listener was called
     void broadcast(const char* object, const char* message, const Ork1Atom* arguments, uint32_t count);
     bool broadcastMessage(Ork1Object* broadcaster, Ork1Atom message, const Ork1Atom* arguments,
                           uint32_t count);

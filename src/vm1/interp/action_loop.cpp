@@ -453,7 +453,7 @@ void ork1_calls::runActions(Player& player, bool nested) {
     assert(script_thread::isCurrent());
     const WorkScope work(player.gc, "[ork1]");
     if (!nested) tellOfBrokenLoads(player);
-    // An event that comes before that finds no code to stop at.
+    // An event that comes before the first frame finds no code to stop at.
     const bool hasBegun = player.rootMovie && player.rootMovie->currentFrame >= 0;
     if (player.debugging.breakRequested && hasBegun && player.worker.isCurrentThread() &&
         !debug_calls::isEvaluating(player)) {

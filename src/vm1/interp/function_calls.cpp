@@ -282,8 +282,8 @@ Ork1Atom Ork1Machine::argumentsOf(const Ork1ActionContext& context) {
     return object ? Ork1Atom::rawObject(object) : Ork1Atom::undefined();
 }
 
-// Contexts of calls that have ended serve again. They wait linked by
-// `previous`, never more than calls were nested.
+// Contexts of calls that have ended serve again. They wait linked by `previous`, never more than calls were
+// nested.
 Ork1ActionContext* Ork1Machine::takeCallContext() {
     Ork1ActionContext* context = spareContext;
     if (!context) {
@@ -530,8 +530,8 @@ void Ork1Machine::constructOn(Ork1Object* object, Ork1Object* constructor) {
     callAndPop({.thisObject = object, .construct = true, .function = constructor});
 }
 
-// For natives that call on behalf of a script: the function sees the clip that it would see in a call by the
-// script itself.
+// Natives call in this way on behalf of a script: the function sees the clip that it would see in a call by
+// the script itself.
 Ork1Atom Ork1Machine::callWithStack(Ork1Object* function, Ork1Object* thisObject, uint32_t count) {
     Timeline* clip = thisObject ? thisObject->getDisplayObject() : nullptr;
     if (const Ork1ActionContext* context = clip ? nullptr : player.displayList.actions.currentContext.get())

@@ -24,7 +24,7 @@ inline uint16_t obstaclesToReading(int32_t version) {
 // Attributes that keep code from simply storing a member.
 inline constexpr uint16_t kObstaclesToStoring = uint16_t(~(kDontEnumerate | kDontDelete));
 
-// It answers for itself, and the running code may use it.
+// The object answers for itself, and the running code may use it.
 inline bool isPlainObject(const Ork1Machine& machine, const Ork1Object* object) {
     return object->ownValue.get() == Ork1Atom::undefined() && machine.needsNoAccessCheck(object);
 }
@@ -47,7 +47,7 @@ inline Ork1String* plainNameOf(Ork1Atom value) {
     return value.tag() == Ork1Atom::kName && name->isKnownAsPlain() ? name : nullptr;
 }
 
-// No text field shows it.
+// The value is a text that no text field shows.
 inline bool isPlainText(Ork1Atom value) {
     return value.tag() == Ork1Atom::kString || value.tag() == Ork1Atom::kName;
 }
@@ -58,7 +58,7 @@ inline Ork1Property* unlessHindered(Ork1Property* record, uint16_t obstacles) {
 
 inline constexpr uint32_t kUsualChain = 16;  // prototypes
 
-// Of a plain object or its prototypes. A clip shows more than it has, so the way ends there.
+// A member of a plain object or of its prototypes. A clip shows more than it has, so the way ends there.
 [[gnu::always_inline]] inline PlainMember findPlainMember(const Ork1Machine& machine, Ork1Object* object,
                                                           Ork1String* name, uint16_t obstacles,
                                                           uint32_t& hint) {

@@ -25,7 +25,7 @@ bool hasMethod(Ork1Object& object, const char* name) {
     return object.player().ork1->getMemberByName(&object, name, &handler) && handler.isObject();
 }
 
-// By a movie: what the class library puts into objects is hidden.
+// A movie has put the member there: what the class library puts into objects is hidden.
 bool isPutThere(Ork1Object& object, Ork1Atom name) {
     const Ork1Property* const own = object.findProperty(name);
     return own && !(own->attributes() & kDontEnumerate);
