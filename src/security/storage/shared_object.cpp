@@ -207,13 +207,21 @@ void SharedObject::reloadIfReplaced() {
     if (mustWrite_ || (!isUnread_ && storedFileTime(file.path) == saved_->time)) return;
     const std::optional<Saved> found = readFile();
     if (!found) return;
-    const std::optional<ObjectFile> known = isUnread_ ? std::nullopt : parseObjectFile(saved_->bytes);
-    if (known) {  // scripts may hold the data, and go on to change them
-        for (const StoredMember& each : StoredMembers(known->data).all) removeMember(each.name);
-    } else {
-        createData();
-    }
+    if (isUnread_ || !removeSavedMembers()) createData();
     load(*found);
+}
+
+// Scripts may hold the data, and go on to change them. False: the file does not tell the names of all
+// members.
+bool SharedObject::removeSavedMembers() {
+    const std::optional<ObjectFile> known = parseObjectFile(saved_->bytes);
+    if (!known) return false;
+    const StoredMembers members(known->data);
+    if (!members.isWhole) return false;
+    const Use use(*this);
+    const CalleeRights rights(player, owner);
+    for (const StoredMember& each : members.all) removeMember(each.name);
+    return true;
 }
 
 void SharedObject::reopen() {

@@ -150,6 +150,7 @@ class SharedObject : public GCFinalizable {
     };
     std::optional<Saved> readFile() const;
     void load(const Saved& there);
+    bool removeSavedMembers();
     bool write(const Image& image);
     Flush saveRest();  // what the movie has not saved itself
     void fileDeleted();

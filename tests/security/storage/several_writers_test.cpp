@@ -152,6 +152,7 @@ TEST_F(SeveralWriters, AMovieThatKeepsOnlyTheDataGoesOnToSaveThem) {
                     "function work(e) { if (++n == 2) { SharedObject.getLocal('x', '/'); d.mine = 1; } }" +
                     (open == kOpen1 ? "onEnterFrame = work;" : "addEventListener('enterFrame', work);"));
                 { Stage(other + "delete d.old; d.list.push(2); d.theirs = 2;"); }
+                first.player->gc->collect();
                 first.play(400);
             }
             EXPECT_EQ(Stage(open + "trace([d.old == null, d.list.length, d.mine, d.theirs]);").trace(),
@@ -159,6 +160,31 @@ TEST_F(SeveralWriters, AMovieThatKeepsOnlyTheDataGoesOnToSaveThem) {
                 << open << other;
         }
     }
+}
+
+// What lies behind an object that only its class can read has no names in the file.
+TEST_F(SeveralWriters, WhatAnotherWindowDeletesStaysDeletedWhateverStandsBeforeIt) {
+    const std::string bag =
+        "#movie 10 od3\n"
+        R"(class Bag implements IExternalizable {
+        public var gold:int;
+        public function writeExternal(out:ObjectOutput):void { out.writeInt(gold); }
+        public function readExternal(data:ObjectInput):void { gold = data.readInt(); }
+      } registerClassAlias('bag', Bag);)" +
+        kOpen3.substr(kOpen3.find('\n'));
+    { Stage(bag + "d.bag = new Bag(); for (var i:int = 0; i < 9; ++i) d['item' + i] = i;"); }
+    {
+        Stage first(bag + R"(so = null;
+            stage.addEventListener('keyDown', function(e:KeyboardEvent):void {
+                so = SharedObject.getLocal('x', '/'); so.data.mine = 1; });)");
+        { Stage(bag + "for (var i:int = 0; i < 9; ++i) delete d['item' + i]; d.theirs = 2;"); }
+        first.player->gc->collect();
+        host::sendKey(first.player->window(), {.key = 65, .text = "a", .down = true});
+    }
+    EXPECT_EQ(Stage(bag + R"(var names:Array = []; for (var name:String in d) names.push(name);
+                             trace(names.sort());)")
+                  .trace(),
+              "bag,mine,theirs ");
 }
 
 TEST_F(SeveralWriters, MembersGoOnToShareWhatTheyHold) {
