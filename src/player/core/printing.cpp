@@ -138,6 +138,7 @@ class UnmaskedArea {
     void cutByScriptMask(DisplayObject& object, Rect* open) const;
     Rect softMaskReach(DisplayObject& object, const Rect& outlines) const;
     Rect outlinesOf(DisplayObject& mask, bool onlyFills) const;
+    Matrix flatMatrixOf(const DisplayObject& object) const;
     Rect toParentOfPrinted(DisplayObject& object, const Rect& box) const;  // from the object's own twips
 
     DisplayObject& printed_;
@@ -177,10 +178,39 @@ void UnmaskedArea::cutByScriptMask(DisplayObject& object, Rect* open) const {
     open->intersect(isSoft ? softMaskReach(object, outlines) : outlines, open);
 }
 
+// From an object's own twips to those of the printed object's parent. Nothing on that way may stand in space.
+//
+// The matrices are multiplied from the outside in, as for the bounds that scripts read. In another order the
+// page may come out a twip smaller than those bounds. Then a form that its script has made as wide as the
+// page loses a whole pixel.
+Matrix UnmaskedArea::flatMatrixOf(const DisplayObject& object) const {
+    std::vector<const DisplayObject*> way;
+    for (const DisplayObject* part = &object; part != printed_.parent; part = part->parent)
+        way.push_back(part);
+    Matrix toParent;
+    toParent.setIdentity(object.player().version8RulesApply());
+    Point scrolled{};  // in the object around the current one
+    for (; !way.empty(); way.pop_back()) {
+        Matrix own = way.back()->matrix;
+        own.tx -= scrolled.x;
+        own.ty -= scrolled.y;
+        own.concat(toParent, &toParent);
+        scrolled = scrollOf(way.back());
+    }
+    return toParent;
+}
+
 Rect UnmaskedArea::toParentOfPrinted(DisplayObject& object, const Rect& box) const {
     Rect placed;
     DisplayObject& parent = *printed_.parent;
     const bool isInParent = object.isSelfOrDescendantOf(&parent);  // a mask may lie elsewhere
+    if (isInParent && !object.has3DTransform() && !planeAround(object)) {
+        const Point scrolled = scrollOf(&object);
+        placed = box;
+        placed.offset(-scrolled.x, -scrolled.y);
+        flatMatrixOf(object).transformRect(placed, &placed);
+        return placed;
+    }
     for (int i = 0; i < 4 && !box.isEmpty(); ++i) {
         Point corner = box.getCorner(i);
         if (isInParent) {

@@ -1638,6 +1638,32 @@ job.send();
     }
 }
 
+TEST_F(Print, AFormThatItsScriptHasMadeAsWideAsThePageFillsIt) {
+    const std::string form = R"(#movie 9 200x200 20
+#box bar 20 40 C00000
+#clip part
+#place bar - 1 -10 0
+#end
+#clip form
+#place part - 1
+#place part - 2 560 0
+#end
+#place form form 1
+var job = new PrintJob();
+job.start();
+)";
+    for (const auto& [resize, language] : {std::pair("form._width = job.pageWidth;", odc::Language::kOd2),
+                                           {"form.width = job.pageWidth;", odc::Language::kOd3}}) {
+        host::answer(0, {});
+        open(form + resize + "\njob.addPage(form);\njob.send();\n", language);
+        constexpr int kZoom = 10;  // a point takes three pixels
+        const std::vector<Picture> pages = printedPages(kZoom);
+        ASSERT_EQ(pages.size(), 1u) << traces.take();
+        EXPECT_EQ(pages[0].at(kZoom * kSide - 2, kSide / 4), (std::array{0xC0, 0, 0}));
+        host::sendClose(host::window(0));
+    }
+}
+
 TEST_F(Print, FramesOfFieldsAreWholeWhereTheirPageIsAPicture) {
     host::answer(0, {});
     open(R"(#movie 10 200x200 20
