@@ -1,11 +1,14 @@
 #include "display/hit_test.h"
 
+#include <cmath>
+
 #include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/graphics_drawing.h"
 #include "display/drawing/mask_way.h"
 #include "display/drawing/scale9_grid.h"
+#include "display/mouse_rules.h"
 #include "display/window_pixels.h"
 #include "foundation/geometry/quad_curve.h"
 #include "foundation/numbers.h"
@@ -152,6 +155,35 @@ Rect boundsOfAll(DisplayObject& object) {
     Rect bounds;
     object.computeBounds(Matrix(), &bounds, true, false);
     return bounds;
+}
+
+bool isUpright(const Matrix& matrix) {
+    return matrix.getB() == 0 && matrix.getC() == 0;
+}
+
+// Whether a search would find nothing in the object, as it and all that is in it were last drawn beside
+// `reach`, and nothing has changed since. Long tables are made of rows of texts, nearly all of them
+// elsewhere, and to enter each takes ten times as long. False: perhaps not. `levels`: how far to look into
+// clips; the search does that again where one of them is not elsewhere.
+bool isElsewhere(const DisplayObject& object, const Rect& reach, int levels) {
+    constexpr uint32_t kOtherRules = DisplayObject::kChanged | DisplayObject::kMoved |
+                                     DisplayObject::kPixelsChanged | DisplayObject::kIsMask;
+    if ((object.flags & kOtherRules) || object.drawnBounds.intersects(reach) || !object.character)
+        return false;
+    const DisplayObjectExtension& ext = *object.ext;
+    if (ext.bitmapCache || ext.clipDepth || !ext.scale9Grid.isEmpty()) return false;
+    const CharacterKind kind = object.character->kind;
+    if (kind == kShapeKind || kind == kStaticTextKind || kind == kPlacedBitmapKind) return !object.firstChild;
+    // The box of a text is rounded in its own space: turned or enlarged, it is hit far beside what is drawn.
+    const Matrix& matrix = object.matrix;
+    if (!isUpright(matrix) || std::abs(matrix.getA()) > 1 || std::abs(matrix.getD()) > 1) return false;
+    if (kind == kEditTextKind) return !object.firstChild;
+    if (kind != kSpriteKind || !levels) return false;
+    for (const DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
+        if (!isElsewhere(*child, reach, levels - 1)) return false;
+    }
+    // Its hit area may be anywhere. In the first machine a script may have to tell.
+    return object.isOrk2Content() ? !MouseRules::of(object).hitArea : !object.hasButtonHandlers();
 }
 
 void scroll(const DisplayObject& object, Matrix* toPlane, Point* by) {
@@ -320,7 +352,20 @@ HitTest::Found HitTest::search(DisplayObject& object, const Place& around) {
     return found;
 }
 
+// Where something in the object must have been drawn to be at the point now. None: that does not tell.
+std::optional<Rect> HitTest::reachOnSurface(const Place& inside) const {
+    const Matrix& toSurface = inside.context.matrix;
+    if (!inside.drawnAt || inside.grid || inside.inMask || asker || !isUpright(toSurface))
+        return std::nullopt;
+    constexpr int32_t kRounding = 2 * kTwipsPerPixel, kLeast = 2;  // twips, sub-pixels
+    const int32_t x = inside.point.x - inside.drawnAt->x, y = inside.point.y - inside.drawnAt->y;
+    Rect reach{x, x, y, y};
+    reach.outset(toSurface.transformDistance(kRounding) + kLeast);
+    return reach;
+}
+
 void HitTest::searchChildren(DisplayObject& object, const Place& inside, Found* found) {
+    constexpr int kLevelsOfRows = 2;  // cells, and what is in them
     auto searchMask = [&](DisplayObject& mask) {
         Place asMask = inside;
         asMask.inMask = true;
@@ -328,6 +373,7 @@ void HitTest::searchChildren(DisplayObject& object, const Place& inside, Found* 
         hit.covered = false;  // it is not seen itself
         found->add(hit);
     };
+    const std::optional<Rect> reach = reachOnSurface(inside);
     bool anyMasks = false;
     for (DisplayObject* child = object.firstChild; child;) {
         if (masksSiblings(*child)) {
@@ -339,7 +385,7 @@ void HitTest::searchChildren(DisplayObject& object, const Place& inside, Found* 
         }
         if (child->hasFlag(DisplayObject::kIsMask)) {
             searchMask(*child);
-        } else {
+        } else if (!reach || !isElsewhere(*child, *reach, kLevelsOfRows)) {
             found->add(search(*child, inside));
         }
         child = child->nextSibling;

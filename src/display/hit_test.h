@@ -6,6 +6,7 @@
 #include "display/bitmap_cache.h"
 #include "display/drawing/draw_context.h"
 #include "foundation/geometry/point.h"
+#include "foundation/geometry/rect.h"
 
 class DisplayList;
 class DisplayObject;
@@ -71,6 +72,7 @@ class HitTest {
     void leaveDrawing(DisplayObject& object, Place* inside);  // for what is in the object
     DisplayObject* behindMasked(DisplayObject& mask, const DrawContext& around);
     Found search(DisplayObject& object, const Place& around);
+    std::optional<Rect> reachOnSurface(const Place& inside) const;
     void searchChildren(DisplayObject& object, const Place& inside, Found* found);
     bool covers(DisplayObject& object, const Place& inside);
     bool isClosed(const DisplayObject& object);
