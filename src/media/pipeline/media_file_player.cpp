@@ -144,6 +144,13 @@ void MediaFilePlayer::deliverTo(Stream& stream) {
         stream.onMediaMessage(std::move(ring_.front()));
         ring_.pop_front();
     }
+    for (MediaMessage& message : ring_) {
+        if (message.type != MediaMessage::kAudio || message.payload.size() < 2) continue;
+        if (!stream.takeSoundEarly(message)) break;
+        ringBytes_ -= message.weight();
+        message.payload.resize(1);  // its format: it is silent when its time comes
+        ringBytes_ += message.weight();
+    }
     if (ring_.size() < kRingSize / 2 && hasWork()) wake_.notify_one();
 
     if (hasEnded_ && ring_.empty() && !hasFinished_) {

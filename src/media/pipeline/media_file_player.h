@@ -23,6 +23,7 @@ class MediaFilePlayer : public std::enable_shared_from_this<MediaFilePlayer> {
       public:
         virtual bool wantsMessages() const = 0;
         virtual void onMediaMessage(MediaMessage message) = 0;
+        virtual bool takeSoundEarly(const MediaMessage&) { return false; }  // before the message is wanted
         virtual void noteDistance(int32_t ms) = 0;  // of sound and pictures, in what comes next
         virtual bool isEmpty() const = 0;           // all that it has got is played
         virtual void flushBuffer() = 0;             // nothing more comes

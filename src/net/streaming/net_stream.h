@@ -95,6 +95,7 @@ class NetStream : public NetEndpoint,
 
     bool wantsMessages() const override { return playback.wantsMessages(); }
     void onMediaMessage(MediaMessage message) override { playback.add(std::move(message), *this); }
+    bool takeSoundEarly(const MediaMessage& sound) override { return playback.takeSoundEarly(sound); }
     void noteDistance(int32_t ms) override { playback.noteDistance(ms); }
     bool isEmpty() const override { return playback.isEmpty(); }
     void flushBuffer() override { playback.flush(); }

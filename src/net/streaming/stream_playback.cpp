@@ -36,11 +36,10 @@ bool StreamPlayback::isOverfull() const {
     return video.bytes() + sound.bytes() + data_.bytes() >= kMostBytes;
 }
 
-bool StreamPlayback::lacks(int32_t leadMs) const {
+bool StreamPlayback::wantsMessages() const {
     constexpr int32_t kMostExtraMs = 10000;
-    const int32_t ahead = newest_ ? std::max(*newest_ - clock_ - tracks_.ms(), 0) : 0;
-    if (isOverfull() || ahead >= bufferTarget() + kMostExtraMs) return false;
-    return ahead <= bufferTarget() || ahead < leadMs || !video.hasFramesToStart();
+    if (isOverfull() || span() >= bufferTarget() + kMostExtraMs) return false;
+    return span() <= bufferTarget() || span() < lead() || !video.hasFramesToStart();
 }
 
 bool StreamPlayback::isFull() const {
@@ -110,6 +109,14 @@ void StreamPlayback::add(MediaMessage message, Listener& listener) {
     } else if (!video.arrivesInSeekMode()) {
         sound.add(std::move(message));
     }
+}
+
+// The buffer does not grow by it: scripts go by its length, and by when the end comes into it.
+bool StreamPlayback::takeSoundEarly(const MediaMessage& message) {
+    const bool isWanted = !isFilling_ && !video.arrivesInSeekMode() && !isOverfull();
+    if (!isWanted || message.timestamp - clock_ > soundLead()) return false;
+    sound.add(message);
+    return true;
 }
 
 void StreamPlayback::restart() {
@@ -210,8 +217,7 @@ void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
         clockReadAt_ = readMicroseconds();  // the first picture may have taken long
         listener.onBufferStatus("NetStream.Buffer.Full");
     }
-    // The end is told when the pictures come to it, not when the sound does, which is further ahead.
-    if (!isFilling_ && isFlushing_ && lacks(lead()) && !std::exchange(isFlushTold_, true)) {
+    if (!isFilling_ && isFlushing_ && !std::exchange(isFlushTold_, true)) {
         listener.onBufferStatus("NetStream.Buffer.Flush");
     }
     if (!isFilling_ && !isPaused_) sound.decodeAhead(clock_, soundLead(), owner);

@@ -33,9 +33,10 @@ class StreamPlayback {
     StreamPlayback(Player& player, int movieVersion) : sound(player, movieVersion), player_(player) {}
 
     // --- Filling
-    bool wantsMessages() const { return lacks(isFilling_ ? lead() : soundLead()); }
+    bool wantsMessages() const;
     void noteDistance(int32_t ms) { tracks_.widen(ms); }  // of sound and pictures, in what comes next
     void add(MediaMessage message, Listener& listener);
+    bool takeSoundEarly(const MediaMessage& sound);          // of a message that will be added without it
     void flush() { isFlushing_ = true; }                     // no more will come,
     void endFlush() { isFlushing_ = isFlushTold_ = false; }  // or more comes after all
     bool isOverfull() const;
@@ -65,8 +66,7 @@ class StreamPlayback {
     void runDry(Listener& listener);
     int32_t lead() const;
     int32_t soundLead() const;
-    bool lacks(int32_t leadMs) const;  // messages, so that there is work for that long
-    int32_t earliness() const;         // by which pictures may show before their time
+    int32_t earliness() const;  // by which pictures may show before their time
     int32_t bufferTarget() const { return std::max(bufferTimeMs, 100); }
     bool hasMedia() const { return !video.isEmpty() || !sound.isEmpty(clock_); }
     bool hasMessages() const { return hasMedia() || (!isLive_ && !data_.empty()); }  // that make a buffer

@@ -47,11 +47,15 @@ TEST(Playing, soundsAacAndMp3) {
     }
 }
 
-TEST(Playing, soundsOnWhileALargePhotoAppears) {
+std::string levelFilm() {
     std::string tags;
     for (int i = 0; i < 30; ++i) tags += zmsTag(9, i * 100, flatScreenFrame(1)) + levelSound(i * 100, 1000);
+    return zmsFile(tags);
+}
+
+TEST(Playing, soundsOnWhileALargePhotoAppears) {
     for (const std::string name : {"film.mp4", "level"}) {
-        Cinema cinema("ns.play('" + name + "');", {file("level", zmsFile(tags))});
+        Cinema cinema("ns.play('" + name + "');", {file("level", levelFilm())});
         cinema.play(500);
         for (int ms = 0; ms < 450; ++ms) {
             host::moveClock(1000);
@@ -64,6 +68,18 @@ TEST(Playing, soundsOnWhileALargePhotoAppears) {
             EXPECT_NEAR(crossings(heard), 1000, 2);
         }
     }
+}
+
+// Sound is decoded further ahead, but scripts see what the pictures need.
+TEST(Playing, bufferIsNoLongerForTheSoundAlone) {
+    Cinema cinema(R"(
+        function tell() { trace(ns.bufferLength < 0.35); }
+        ns.play('level');
+        at(1000, tell);
+        on["Buffer.Flush"] = tell;)",
+                  {file("level", levelFilm())});
+    cinema.play(3500);
+    EXPECT_EQ(cinema.trace(), "Play.Start Buffer.Full true Buffer.Flush true Buffer.Empty Play.Stop ");
 }
 
 TEST(Playing, voiceKeepsItsPitchAndItsTime) {
