@@ -215,7 +215,9 @@ class LineDrawing {
     void drawUnderlines(std::span<const SeenPart> letters, double left, double right,
                         std::optional<uint32_t> color) {
         for (const SeenPart& letter : letters) {
-            drawUnderline(formatAt(letter.begin), std::max(left, onPage(letter.left - scrolled_)),
+            int32_t at = letter.begin;  // marks may have a line that their letter has not
+            while (at < letter.end - 1 && !isUnderlined(line().cells[at])) ++at;
+            drawUnderline(formatAt(at), std::max(left, onPage(letter.left - scrolled_)),
                           std::min(right, onPage(letter.right - scrolled_)), color);
         }
     }
