@@ -61,19 +61,21 @@ extern "C" int snd_pcm_close(snd_pcm_t* device) {
 
 // ALSA lists a card without asking it anything.
 static std::atomic<bool> hasCardThatHangs = false;
+static void* cardThatHangs[] = {cardThatHangs, nullptr};
 
 extern "C" int snd_device_name_hint(int card, const char* kind, void*** hints) {
-    static void* one[] = {one, nullptr};
-    if (hasCardThatHangs) return *hints = one, 0;
+    if (hasCardThatHangs) return *hints = cardThatHangs, 0;
     return ofLibrary<decltype(snd_device_name_hint)>("snd_device_name_hint")(card, kind, hints);
 }
 
-extern "C" char* snd_device_name_get_hint(const void*, const char* key) {
-    return strdup(key == std::string("NAME") ? "plughw:0" : "Card");
+extern "C" char* snd_device_name_get_hint(const void* hint, const char* key) {
+    if (hint == cardThatHangs) return strdup(key == std::string("NAME") ? "plughw:0" : "Card");
+    return ofLibrary<decltype(snd_device_name_get_hint)>("snd_device_name_get_hint")(hint, key);
 }
 
-extern "C" int snd_device_name_free_hint(void**) {
-    return 0;
+extern "C" int snd_device_name_free_hint(void** hints) {
+    if (hints == cardThatHangs) return 0;
+    return ofLibrary<decltype(snd_device_name_free_hint)>("snd_device_name_free_hint")(hints);
 }
 
 extern "C" int snd_pcm_open(snd_pcm_t** device, const char* name, snd_pcm_stream_t stream, int mode) {
