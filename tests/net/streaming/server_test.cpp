@@ -148,6 +148,27 @@ TEST_F(ServerTest, playsRecordedAndLiveStreams) {
     EXPECT_NE(rtmp.commands().find("closeStream "), std::string::npos) << rtmp.commands();
 }
 
+// Long before it has been played: movies ask for the next film then.
+TEST_F(ServerTest, tellsThatAllOfAFilmIsHere) {
+    rtmp.on["play"] = [&](const MediaMessage& message, double) {
+        rtmp.sendStatus("NetStream.Play.Start", message.streamId);
+        rtmp.sendEvent(MediaMessage::kBegin, message.streamId);
+        rtmp.sendEvent(MediaMessage::kRecorded, message.streamId);
+        std::string pictures;
+        for (int i = 0; i < 30; ++i) pictures += zmsTag(9, i * 100, flatScreenFrame(1));
+        for (MediaMessage each : messagesOf(zmsFile(pictures))) {
+            each.streamId = message.streamId;
+            rtmp.send(each);
+        }
+        rtmp.sendStatus("NetStream.Play.Stop", message.streamId);
+        rtmp.sendEvent(MediaMessage::kEnd, message.streamId);
+    };
+    EXPECT_EQ(playMovie(R"(
+        function connected() { stream().play('film'); }
+        on["NetStream.Buffer.Flush"] = function() { finish(Math.floor(ns.time)); };)"),
+              "Connect.Success\nPlay.Start\nPlay.Stop\nBuffer.Full\nBuffer.Flush\n0\n");
+}
+
 // A publisher who comes back counts the time from 0 again, perhaps before all of the old is played.
 TEST_F(ServerTest, aLiveStreamBeginsAnew) {
     constexpr int32_t kLater = 10000, kPart = 500;
