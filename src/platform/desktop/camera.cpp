@@ -170,7 +170,7 @@ bool copyPicture(Camera& camera, std::span<const uint8_t> bytes) {
 auto& deviceSearch = *new DeviceSearch<Device>(findDevices, kPatience);
 auto& deviceTurns = *new DeviceTurns;
 
-bool open(Camera& camera, const Device& device, int width, int height) {
+bool openDevice(Camera& camera, const Device& device, int width, int height) {
     camera.file = v4l2_open(pathOf(device.number).c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
     // Another one may have been plugged in there.
     const bool isSame = camera.file >= 0 && cameraName(camera.file) == device.name;
@@ -192,8 +192,8 @@ std::shared_ptr<Camera> openCamera(const DevicePlace& place, int width, int heig
         const std::optional<Device> device = deviceSearch.find(place);
         const bool hadTurn = device && deviceTurns.run(pathOf(device->number), [&] {
             const bool isWanted = opened.use_count() > 1;
-            opened->state = isWanted && open(*opened, *device, width, height) ? Camera::State::kOpen
-                                                                              : Camera::State::kGone;
+            opened->state = isWanted && openDevice(*opened, *device, width, height) ? Camera::State::kOpen
+                                                                                    : Camera::State::kGone;
             opened.reset();
         });
         if (!hadTurn) opened->state = Camera::State::kGone;
