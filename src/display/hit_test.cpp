@@ -357,10 +357,10 @@ std::optional<Rect> HitTest::reachOnSurface(const Place& inside) const {
     const Matrix& toSurface = inside.context.matrix;
     if (!inside.drawnAt || inside.grid || inside.inMask || asker || !isUpright(toSurface))
         return std::nullopt;
-    constexpr int32_t kRounding = 2 * kTwipsPerPixel, kLeast = 2;  // twips, sub-pixels
+    constexpr int32_t kRounding = 2 * kTwipsPerPixel, kLeast = 2;  // twips, the window's sub-pixels
     const int32_t x = inside.point.x - inside.drawnAt->x, y = inside.point.y - inside.drawnAt->y;
     Rect reach{x, x, y, y};
-    reach.outset(toSurface.transformDistance(kRounding) + kLeast);
+    reach.outset(toSurface.transformDistance(kRounding) + kLeast * inside.density);
     return reach;
 }
 

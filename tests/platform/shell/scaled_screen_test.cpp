@@ -271,4 +271,39 @@ stage.addEventListener("mouseDown", function(e:MouseEvent):void { trace(e.stageX
     }
 }
 
+TEST(ScaledScreen, TheMouseHitsWhatIsShownSmallWhereScriptsFindIt) {
+    for (const int density : {2, 3}) {
+        host::setScreenDensity(density);
+        Application application;
+        Traces traces(application);
+        application.open(makeMovie("plan.zmv", R"(#movie 10 120x100 20
+var plan:Sprite = Sprite(addChild(new Sprite())), hits:int = 0, wrong:int = 0;
+plan.scaleX = plan.scaleY = 0.02;
+for (var i:int = 0; i < 200; i++) {
+  var house:Sprite = Sprite(plan.addChild(new Sprite()));
+  house.graphics.beginFill(0x4080C0);
+  house.graphics.drawRect(i % 97 - 50, i % 89 - 50, 100, 100);
+  house.x = i * 3571 % 6000 + i * 0.15;
+  house.y = i * 7919 % 5000 + i * 0.35;
+}
+stage.addEventListener("mouseMove", function(e:MouseEvent):void {
+  var isThere:Boolean = plan.hitTestPoint(e.stageX, e.stageY, true);
+  hits += int(isThere);
+  wrong += int(isThere != (e.target != stage));
+});
+stage.addEventListener("mouseDown", function(e:MouseEvent):void { trace(hits > 700, wrong); });
+)",
+                                   odc::Language::kOd3)
+                             .c_str());
+        host::Window* const window = host::window(0);
+        host::step(100);
+        for (int y = 0; y < 100; ++y)
+            for (int x = 0; x < 120; ++x)
+                host::sendMouse(window, {.kind = host::MouseInput::kMove, .x = x, .y = y});
+        host::sendMouse(window, {.kind = host::MouseInput::kDown, .x = 1, .y = 1, .button = 1});
+        EXPECT_EQ(traces.take(), "true 0 ") << density;
+        host::setScreenDensity(1);
+    }
+}
+
 }  // namespace
