@@ -157,6 +157,16 @@ Rect boundsOfAll(DisplayObject& object) {
     return bounds;
 }
 
+constexpr uint32_t kChanges = DisplayObject::kChanged | DisplayObject::kMoved;
+
+// Whether the object is on the stage, and nothing around it has changed since the last picture. What is in
+// space is not searched by way of all that is around it.
+bool standsAsDrawn(const DisplayObject& object, const DisplayObject* stageRoot) {
+    const DisplayObject* above = &object;
+    while (above && above != stageRoot && !(above->flags & kChanges)) above = above->parent;
+    return above == stageRoot && !(above->flags & kChanges);
+}
+
 bool isUpright(const Matrix& matrix) {
     return matrix.getB() == 0 && matrix.getC() == 0;
 }
@@ -243,7 +253,7 @@ bool HitTest::placeAround(DisplayObject& object, Scale9Grid* grid, Place* out) {
     out->density = pictureDensity(*list_.player);
     out->context.matrix = list_.stageMatrix;
     out->context.colorTransform = list_.stageColorTransform;
-    if (object.isSelfOrDescendantOf(list_.stageRoot)) out->drawnAt = Point();
+    if (standsAsDrawn(object, list_.stageRoot)) out->drawnAt = Point();
     if (&object == list_.stageRoot) return true;
     return object.parent ? enterFromStage(*object.parent, grid, out) : offStageToo;
 }
@@ -262,7 +272,6 @@ bool HitTest::enterFromStage(DisplayObject& object, Scale9Grid* grid, Place* pla
 }
 
 bool HitTest::enter(DisplayObject& object, const Place& around, Scale9Grid* grid, Place* inside) {
-    constexpr uint32_t kChanges = DisplayObject::kChanged | DisplayObject::kMoved;
     *inside = around;
     inside->isFlat = true;
     if (object.flags & kChanges) inside->drawnAt.reset();
