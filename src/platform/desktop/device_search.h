@@ -23,7 +23,7 @@ class DeviceSearch {
         : find_(find), patience_(patience) {}
 
     // What it has found last; `afresh`: what there is now. Nothing: the system hangs. Only the first question
-    // and fresh ones may take longer than anybody notices.
+    // and fresh ones may take longer than anybody notices, and those that come while there is no device.
     std::optional<std::vector<Device>> ask(bool afresh = false) {
         using namespace std::chrono_literals;
         std::unique_lock guard(lock_);
@@ -39,8 +39,10 @@ class DeviceSearch {
             thread.detach();
             isLooking_ = true;
         }
-        const auto patience = afresh || !known_ ? patience_ : std::min(patience_, 100ms);
-        changed_.wait_until(guard, waitedSince_ + patience, [&] { return !isWaitedFor_; });
+        // Where there was none, the user may have plugged one in before he has asked again.
+        const auto patienceNow = afresh || !known_ ? patience_ : known_->empty() ? 1000ms : 100ms;
+        changed_.wait_until(guard, waitedSince_ + std::min(patience_, patienceNow),
+                            [&] { return !isWaitedFor_; });
         return known_;
     }
 

@@ -1128,6 +1128,22 @@ TEST_F(Desktop, DevicesThatTakeTheirTimeAreFoundInTheEndAndHoldUpNobodyAgain) {
     }
 }
 
+TEST_F(Desktop, ADeviceThatIsPluggedInIsThereWhenTheUserTriesAgain) {
+    struct Device {
+        std::string name;
+    };
+    static std::atomic<bool> isPlugged = false;
+    auto find = [] {
+        if (isPlugged) std::this_thread::sleep_for(std::chrono::milliseconds(200));  // it wakes
+        return std::vector<Device>(isPlugged ? 1 : 0);
+    };
+    auto& search = *new host::DeviceSearch<Device>(find, std::chrono::seconds(5));
+    EXPECT_EQ(search.ask(true)->size(), 0u);
+    std::this_thread::sleep_for(std::chrono::seconds(3));  // meanwhile it has stopped looking
+    isPlugged = true;
+    EXPECT_EQ(search.ask()->size(), 1u);
+}
+
 TEST_F(Desktop, AfterARestartOfTheSoundServerItsDevicesAreOpenedAnew) {
     const std::string folder = host::folder(host::Folder::kTemporary);
     std::ofstream(folder + "/null.conf") << "pcm.default { type null }";
