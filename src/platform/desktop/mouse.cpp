@@ -38,13 +38,17 @@ int ageOf(const GdkEventButton* event, Window* window) {
     return age > 0 && age < kLongest ? age : 0;
 }
 
-// First tells of a release that a menu, a dialog or the desktop has had in the window's place. What was
-// dragged stays where the player saw it last.
+// A menu, a dialog or the desktop may have had the release in the window's place. What was dragged stays
+// where the player saw it last, so this comes before anything else that the mouse has done since.
+void tellMissedRelease(Window* window, guint state) {
+    if (!(heldButtons & 1) && std::exchange(window->mouse.heardPress, false))
+        tell(window, MouseInput::kUp, 1, 0, state);
+}
+
 void moveMouse(Window* window, double x, double y, guint state) {
     Mouse& mouse = window->mouse;
     heldButtons = buttonsOf(state);
-    if (!(heldButtons & 1) && std::exchange(mouse.heardPress, false))
-        tell(window, MouseInput::kUp, 1, 0, state);
+    tellMissedRelease(window, state);
     mouse.x = int(std::floor(x));
     mouse.y = int(std::floor(y));
     const Box view = window->picture.view();
@@ -131,14 +135,17 @@ void leaveLater(void* data) {
 
 gboolean mouseLeft(GtkWidget*, GdkEventCrossing* event, gpointer data) {
     Window* window = static_cast<Window*>(data);
+    Visit visit(window);
     window->mouse.isOver = false;
     heldButtons = buttonsOf(stateOf(event, window->mouse));
     // The toolkit makes such an event up while a menu or dialog opens, which may be inside a call of the
     // player's.
-    if (event->mode != GDK_CROSSING_GTK_GRAB)
-        leave(window, event->state);
-    else if (!window->mouse.leaveTimer)
-        window->mouse.leaveTimer = startTimer(0, 1000, leaveLater, window);
+    if (event->mode == GDK_CROSSING_GTK_GRAB) {
+        if (!window->mouse.leaveTimer) window->mouse.leaveTimer = startTimer(0, 1000, leaveLater, window);
+        return TRUE;
+    }
+    tellMissedRelease(window, event->state);
+    leave(window, event->state);
     return TRUE;
 }
 

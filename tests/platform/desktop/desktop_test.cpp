@@ -708,7 +708,10 @@ TEST_F(Desktop, WhatIsDraggedStaysWhereItWasWhenAMenuTakesTheRelease) {
     EXPECT_TRUE(runUntil([&] { return screenPixel(110, top + 51) == 0xFFFFFF; }));
     act("xdotool mousemove " + at(30, 160) + "click 4");
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("wheel 30,160 3"); }));
-    std::erase(sketch.heard, "leave 20,150 0");  // as the menu goes
+    // As the menu goes, the mouse may leave, but not before the release.
+    const auto release = std::ranges::find(sketch.heard, "release 80,61 1");
+    const auto isLeave = [](const std::string& line) { return line.starts_with("leave"); };
+    sketch.heard.erase(std::remove_if(release, sketch.heard.end(), isLeave), sketch.heard.end());
     EXPECT_EQ(sketch.heard, (Lines{"press 50,60 1", "drag 80,61 0", "release 80,61 1", "wheel 30,160 3"}));
 }
 
