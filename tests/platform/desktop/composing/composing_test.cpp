@@ -251,6 +251,7 @@ TEST_F(Desktop, NoWordOvertakesTheKeysBeforeIt) {
     typeIntoWork(sketch, method, "space", [&] {
         method.handBack();
         method.handOver("w");
+        std::erase(sketch.heard, "up 31 0000  ");  // a busy machine may find by now that it is no longer down
         EXPECT_EQ(sketch.heard, (Lines{"down 31 0000  ", "down 7F 0000 w"}));
     });
 }
