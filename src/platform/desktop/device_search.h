@@ -25,7 +25,6 @@ class DeviceSearch {
     // What it has found last; `afresh`: what there is now. Nothing: the system hangs. Only the first question
     // and fresh ones may take longer than anybody notices, and those that come while there is no device.
     std::optional<std::vector<Device>> ask(bool afresh = false) {
-        using namespace std::chrono_literals;
         std::unique_lock guard(lock_);
         askedAt_ = Clock::now();
         if (!isWaitedFor_ && (afresh || !isLooking_)) {
@@ -40,7 +39,7 @@ class DeviceSearch {
             isLooking_ = true;
         }
         // Where there was none, the user may have plugged one in before he has asked again.
-        const auto patienceNow = afresh || !known_ ? patience_ : known_->empty() ? 1000ms : 100ms;
+        const auto patienceNow = afresh || !known_ ? patience_ : known_->empty() ? kForNewDevice : kUnnoticed;
         changed_.wait_until(guard, waitedSince_ + std::min(patience_, patienceNow),
                             [&] { return !isWaitedFor_; });
         return known_;
@@ -60,18 +59,20 @@ class DeviceSearch {
 
   private:
     using Clock = std::chrono::steady_clock;
+    using Milliseconds = std::chrono::milliseconds;
+    static constexpr Milliseconds kUnnoticed{100}, kForNewDevice{1000};  // that a question may take
+    static constexpr Milliseconds kBetweenLooks{500}, kAfterQuestion{2000};
 
     void look() {
-        using namespace std::chrono_literals;
         std::unique_lock guard(lock_);
-        while (Clock::now() < askedAt_ + 2s) {
+        while (Clock::now() < askedAt_ + kAfterQuestion) {
             guard.unlock();
             std::vector<Device> found = find_();
             guard.lock();
             known_ = std::move(found);
             isWaitedFor_ = false;
             changed_.notify_all();
-            changed_.wait_for(guard, 500ms, [&] { return isWaitedFor_; });
+            changed_.wait_for(guard, kBetweenLooks, [&] { return isWaitedFor_; });
         }
         isLooking_ = false;
     }

@@ -94,7 +94,8 @@ GtkWidget* makeLongText(const std::string& text) {
     gtk_text_view_set_editable(GTK_TEXT_VIEW(view), FALSE);
     gtk_text_view_set_wrap_mode(GTK_TEXT_VIEW(view), GTK_WRAP_WORD_CHAR);
     gtk_container_add(GTK_CONTAINER(scrolled), view);
-    gtk_widget_set_size_request(scrolled, 480, 200);
+    constexpr int kWidth = 480, kHeight = 200;  // at least
+    gtk_widget_set_size_request(scrolled, kWidth, kHeight);
     gtk_widget_set_vexpand(scrolled, TRUE);
     return scrolled;
 }
