@@ -59,6 +59,7 @@ void TextField::invalidateExtent(int32_t firstLine) {
     margins.forgetFrom(firstLine);
     heights.forgetFrom(firstLine);
     cachedReach.scroll = cachedCuts.scroll = -1;
+    hasLeftward.reset();
 }
 
 void TextField::invalidateMetrics() {

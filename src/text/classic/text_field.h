@@ -130,6 +130,8 @@ class TextField final : public GCFinalizable, public TextContent, public FieldLo
         int32_t scroll = -1, hscroll = 0;
         bool onLeft = false, onRight = false;
     } cachedCuts;  // where lines go on beyond the text's area
+    // Whether any of its letters runs left, once hasBulletAtRight() has looked for one.
+    mutable std::optional<bool> hasLeftward;
 
     // --- Scrolling
     bool mouseWheelEnabled = true;

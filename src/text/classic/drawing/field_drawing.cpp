@@ -109,7 +109,7 @@ class LineDrawing {
                 if (isBeyondView(run.left)) break;
                 drawRun(run, run.begin, run.end);
             }
-            if (hasBullet()) drawBullet(endOfRunFrom(0), runs.back().right);
+            if (hasBullet()) drawBullet(endOfRunFrom(0));
         } else {
             drawInTextOrder();
         }
@@ -130,7 +130,7 @@ class LineDrawing {
             part.end = selectionEdgeWithin(part.begin, endOfRun(field_, line(), part.begin, runEnd));
             part.right = getCharX(field_, index_, part.end);
             drawRun(part, runBegin, runEnd);
-            if (part.begin == 0 && hasBullet()) drawBullet(part.end, part.right);
+            if (part.begin == 0 && hasBullet()) drawBullet(part.end);
         }
     }
 
@@ -238,7 +238,7 @@ class LineDrawing {
         }
     }
 
-    void drawBullet(int32_t firstRunEnd, double lineRight) {
+    void drawBullet(int32_t firstRunEnd) {
         const int version = field_.movieVersion();
         const TextCell bullet{version < 6 ? u'\x95' : u'\u2022', line().cells[0].format,
                               line().cells[0].paragraphFormat};
@@ -247,7 +247,9 @@ class LineDrawing {
         const uint32_t color = version < 8 ? kBlack : formatAt(next < line().shownCount() ? next : 0).color;
         const ShownRun run(formatAt(0), {&bullet, 1});
         const int32_t distance = scaleToDevice(field_, kBulletDistance);
-        const double x = hasBulletAtRight(field_, index_) ? lineRight + distance - measureText(field_, run)
+        int32_t lineEnd;
+        getCharX(field_, index_, line().shownCount(), &lineEnd);
+        const double x = hasBulletAtRight(field_, index_) ? lineEnd + distance - measureText(field_, run)
                                                           : getCharX(field_, index_, 0) - distance;
         painter_.drawText(run, x - scrolled_, baseline_, color);
     }

@@ -81,9 +81,20 @@ bool beginsAtRight(const TextField& field, int32_t line) {
     return false;
 }
 
+static bool hasLeftward(const TextField& field) {
+    if (!isSetByNeighbours(field)) return false;
+    if (!field.hasLeftward) {
+        field.hasLeftward = false;
+        for (int32_t line = 0; line < field.lineCount() && !*field.hasLeftward; ++line)
+            field.hasLeftward = std::ranges::any_of(field.line(line).cells, runsLeft);
+    }
+    return *field.hasLeftward;
+}
+
 bool hasBulletAtRight(const TextField& field, int32_t line) {
     const ParagraphFormat& paragraph = field.paragraphFormatOfLine(line);
-    return paragraph.bullet && paragraph.align != ParagraphFormat::kLeft && beginsAtRight(field, line);
+    if (!paragraph.bullet || paragraph.align == ParagraphFormat::kLeft) return false;
+    return paragraph.align == ParagraphFormat::kRight ? hasLeftward(field) : beginsAtRight(field, line);
 }
 
 bool isSetByWords(const TextField& field, int32_t line) {

@@ -27,8 +27,8 @@ struct SeenPart {
 
 // Whether a line is read from its right end, because its paragraph begins with such a letter.
 bool beginsAtRight(const TextField& field, int32_t line);
-// Whether its bullet stands at that end, too. Lists along the left edge keep theirs there, one below the
-// other.
+// Whether its bullet stands at the right. In lists along an edge all do or none, one below the other: along
+// the right one as soon as any letter of the field runs left.
 bool hasBulletAtRight(const TextField& field, int32_t line);
 bool isSetByWords(const TextField& field, int32_t line);  // since it is justified
 // Of what is spaced as one, in a line that is seen as its text stands: no colour parts a word.
