@@ -62,7 +62,7 @@ class LineDrawing {
         const bool caretShown = focused_ && field.caretOn && !field.hasFlag(TextField::kNoSelect);
         if (!caretShown || selection_.begin != selection_.end) return;
         if (field.overwriteMode) {
-            selection_.begin = selection_.end - 1;
+            selection_.begin = previousCharacter(field, selection_.end);
         } else if (field.isEditable()) {
             caret_ = caretPosition(field);
         }
