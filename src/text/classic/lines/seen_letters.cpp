@@ -106,8 +106,9 @@ int32_t endOfShownRun(const TextField& field, int32_t index, int32_t from) {
     const TextLine& line = field.line(index);
     const TextFormatRecord& format = field.formats[line.cells[from].format];
     int32_t to = endOfRun(field, line, from, line.shownCount());
-    const int32_t farthest = std::min(to + kLongestWord, line.shownCount());
-    while (to < farthest && line.cells[to - 1].code != u' ' && !isTab(field, line.cells[to - 1]) &&
+    const int32_t farthest = to + kLongestWord;
+    while (to < line.shownCount() && (to < farthest || !takesCaret(field, line.cells, to)) &&
+           line.cells[to - 1].code != u' ' && !isTab(field, line.cells[to - 1]) &&
            !isTab(field, line.cells[to]) && format.isSetLike(field.formats[line.cells[to].format]))
         ++to;
     if (!isSetByWords(field, index)) return to;
