@@ -60,19 +60,21 @@ bool isTab(const TextField& field, const TextCell& cell) {
     return cell.code == u'\t' && !field.hasFlag(TextField::kPassword);
 }
 
-static bool hasJoined(const TextLine& line) {
-    if (!line.hasJoined) {
-        line.hasJoined =
-            std::ranges::any_of(line.cells, [](const TextCell& cell) { return mayJoin(cell.code); });
-    }
-    return *line.hasJoined;
+// Whether a change of colour parts nothing before that cell. What is not parted is measured as a whole for
+// each of its places, so in long lines only letters that may join keep together.
+static bool isJoined(const TextLine& line, int32_t at) {
+    constexpr int32_t kLong = 200;
+    const auto joins = [](const TextCell& cell) { return mayJoin(cell.code); };
+    if (line.cellCount() <= kLong) return std::ranges::any_of(line.cells, joins);
+    const TextCell &last = line.cells[at - 1], &cell = line.cells[at];
+    return cell.format == last.format || (joins(last) && joins(cell));
 }
 
 static bool isSetWithFirst(const TextField& field, const TextLine& line, int32_t first, int32_t at) {
     const TextCell &begin = line.cells[first], &cell = line.cells[at];
     if (cell.format == begin.format) return true;
     if (!isSetByNeighbours(field)) return false;
-    if (hasJoined(line) && field.formats[cell.format].isSetLike(field.formats[begin.format])) return true;
+    if (field.formats[cell.format].isSetLike(field.formats[begin.format]) && isJoined(line, at)) return true;
     const bool followsLetter = line.cells[at - 1].code != u' ';  // blanks may be pictures, whose font is tiny
     return followsLetter && !takesCaret(field, line.cells, at);
 }
