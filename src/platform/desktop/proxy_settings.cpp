@@ -22,11 +22,16 @@ Proxy readPlainProxy() {
     return proxy;
 }
 
-// It may be the same, or another that must not learn the password.
+bool isFilledIn(const Proxy& proxy) {
+    return !proxy.host.empty() && proxy.port;
+}
+
+// The same, as the settings say, unless another is filled in: that must not learn the password.
 Proxy readSecureProxy(const Proxy& plain) {
     g_autoptr(GSettings) settings = g_settings_new("org.gnome.system.proxy.https");
     const Proxy proxy = readProxy(settings);
-    return proxy.host == plain.host && proxy.port == plain.port ? plain : proxy;
+    const bool isAnother = isFilledIn(proxy) && (proxy.host != plain.host || proxy.port != plain.port);
+    return isAnother ? proxy : plain;
 }
 
 // As in other programs, it is for what has no proxy of its own.
@@ -52,7 +57,7 @@ std::optional<ProxySettings> desktopProxySettings() {
     const Proxy plain = readPlainProxy();
     ProxySettings result{plain, readSecureProxy(plain), {}};
     for (Proxy* proxy : {&result.plain, &result.secure}) {
-        if (proxy->host.empty() || !proxy->port) *proxy = readSocksProxy();
+        if (!isFilledIn(*proxy)) *proxy = readSocksProxy();
     }
     g_auto(GStrv) exceptions = g_settings_get_strv(settings, "ignore-hosts");
     for (char** each = exceptions; *each; ++each) result.exceptions.push_back(*each);

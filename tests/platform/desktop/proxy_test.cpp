@@ -61,13 +61,14 @@ TEST(DesktopProxyTest, ASocksProxyIsForWhatHasNoOther) {
     g_settings_set_string(socks, "host", "127.0.0.1");
     g_settings_set_int(socks, "port", port);
     for (const char* plainHost : {"proxy.test", ""}) {
-        for (const char* secureHost : {"proxy.test", ""}) {
+        for (const char* secureHost : {"secure.test", ""}) {
             g_settings_set_string(plain, "host", plainHost);
             g_settings_set_string(secure, "host", secureHost);
             EXPECT_EQ(host::proxyFor("site.test", false).isSocks, !*plainHost) << secureHost;
             for (const int securePort : {0, 3128}) {
                 g_settings_set_int(secure, "port", securePort);
-                EXPECT_EQ(host::proxyFor("site.test", true).isSocks, !*secureHost || !securePort);
+                const std::string other = *secureHost && securePort ? secureHost : plainHost;
+                EXPECT_EQ(host::proxyFor("site.test", true).host, other.empty() ? "127.0.0.1" : other);
             }
         }
     }
