@@ -216,6 +216,11 @@ TEST_F(Editing, SurrogatePairsStayWhole) {
     EXPECT_EQ(state(), "|\U0001F601");
     press(Key::kDelete);
     EXPECT_EQ(state(), "|");
+    type(U"\U0001F600b");
+    setSelection(f, 0, 0);
+    press(Key::kInsert);
+    type(U"a");  // over it
+    EXPECT_EQ(state(), "a|b");
 }
 
 TEST_F(Editing, Commands) {
