@@ -207,9 +207,10 @@ std::optional<Ork1AmfReader::OpenObject> Ork1AmfReader::open(Amf0Marker marker) 
         return container;
     }
     if (marker == kObject) return container;
-    Ork1Object* const constructor = machine_.registeredClass(name(stream.readString()));
+    const std::string_view className = stream.readString();
+    Ork1Object* const constructor = machine_.registeredClass(name(className));
     container.isConstructed = constructor && constructors_.add(constructor);
-    hasUnknownClasses_ |= !constructor;
+    if (!constructor && isStoredObject_) object->setRegisteredName(std::string(className).c_str());
     if (container.isConstructed) {
         object->putMember(machine_.names.constructor, Ork1Atom::rawObject(constructor),
                           kDontEnumerate | kDontDelete);
@@ -281,6 +282,7 @@ void Ork1AmfReader::finish(const OpenObject& container) {
 // --- Stored objects
 
 uint32_t Ork1AmfReader::readSharedObjectData(Ork1Object& data, uint64_t end, const StateSink& noteState) {
+    isStoredObject_ = true;
     const uint32_t word = stream.readU32();
     references_.add(&data);
     while (stream.position() < end && !stream.failed()) {

@@ -32,7 +32,6 @@ class Ork1AmfReader {
         dates_.clear();
     }
 
-    bool hasUnknownClasses() const { return hasUnknownClasses_; }  // which the movie has not registered
     template <class Work>
     void forEachObject(const Work& work) const {  // that was read, but dates
         for (uint32_t i = 0; i < references_.size(); ++i) work(references_[i].get());
@@ -65,9 +64,9 @@ class Ork1AmfReader {
     Ork1Atom name(std::string_view bytes);
 
     Ork1Machine& machine_;
-    uint32_t spareRecords_;      // that arrays may have from the start: no length is believed
-    uint32_t usualMembers_ = 2;  // of an object, by the last one
-    bool hasUnknownClasses_ = false;
+    uint32_t spareRecords_;        // that arrays may have from the start: no length is believed
+    uint32_t usualMembers_ = 2;    // of an object, by the last one
+    bool isStoredObject_ = false;  // which keeps the names of classes that the movie has not registered
 
     // Names and short texts come again and again. Each has its place here, which later ones take over.
     struct ShortText {

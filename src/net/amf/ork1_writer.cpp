@@ -245,7 +245,7 @@ void Ork1AmfWriter::writeObject(Ork1Object& object) {
     if (!machine_.canAccessObject(&object, Access::kUse)) return put(kUndefined);
     switch (object.kind) {
         case kPlainObject: {
-            const char* const className = registeredNameOf(object);
+            const char* const className = classNameOf(object);
             put(className ? kTypedObject : kObject);
             if (className) {
                 put(uint16_t(std::strlen(className)));
@@ -291,13 +291,14 @@ void Ork1AmfWriter::writeXml(Ork1Object& document) {
     putBytes(text);
 }
 
-const char* Ork1AmfWriter::registeredNameOf(Ork1Object& object) {
+const char* Ork1AmfWriter::classNameOf(Ork1Object& object) {
     const Ork1Property* record = object.findProperty(machine_.names.constructor);
     if (!record) record = object.findProperty(machine_.names.hiddenConstructor);
     const Ork1Atom constructor = record ? record->value.get() : Ork1Atom::undefined();
     const char* const name =
         constructor.isObject() ? constructor.object()->ext->registeredName.get() : nullptr;
-    return name && machine_.registeredClass(machine_.makeName(name)) ? name : nullptr;
+    if (name && machine_.registeredClass(machine_.makeName(name))) return name;
+    return isStoredObject_ ? object.ext->registeredName.get() : nullptr;
 }
 
 // Each hole would cost a byte.
@@ -356,6 +357,7 @@ void Ork1AmfWriter::forStoredMembers(Ork1Object& data, const std::function<void(
 
 bool Ork1AmfWriter::writeSharedObjectData(Ork1Object& data, uint32_t word,
                                           const std::function<uint8_t(Ork1Atom)>& stateOf) {
+    isStoredObject_ = true;
     stream.writeU32(word);
     enter(data, true);
     const size_t start = stream.bytes.size();

@@ -73,7 +73,7 @@ class Ork1AmfWriter {
     uint32_t* slotOf(const Ork1Object& object);
     uint32_t enter(Ork1Object& object, bool isOpen);
     bool isWrittenStrictly(Ork1Object& array);
-    const char* registeredNameOf(Ork1Object& object);
+    const char* classNameOf(Ork1Object& object);  // null: it has none
     void open(Ork1Object& object, bool isStrict);
     void planInherited(Ork1Object& object);
     void forStoredMembers(Ork1Object& data, const std::function<void(Ork1Atom name, Ork1Atom value)>& each);
@@ -105,6 +105,7 @@ class Ork1AmfWriter {
     CollectedList<Member<Ork1Object>> kept_;
     bool keepsAll_ = false;
 
+    bool isStoredObject_ = false;        // which keeps the names of unknown classes (Ork1AmfReader)
     std::optional<uint32_t> firstDate_;  // how many objects came before it
     bool hasUnclearReferences_ = false;
 };

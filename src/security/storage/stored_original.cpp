@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
-#include <iterator>
 #include <limits>
 #include <unordered_set>
 #include <utility>
@@ -101,29 +100,19 @@ std::optional<std::string> numbersOf(const AmfValue& array, Amf3Marker vector) {
 
 StoredOriginal::StoredOriginal(std::span<const uint8_t> data)
     : data_(data.begin(), data.end()), stored_(data_) {
-    if (stored_.isAmf3()) {
-        inAmf0_ = storedData(stored_.all, false, &readNodes_).value_or(std::vector<uint8_t>());
-        return;
-    }
-    inAmf0_ = data_;
-    std::ranges::copy_if(stored_.objects(), std::back_inserter(readNodes_),
-                         [](const AmfValue* each) { return each->kind != Kind::kDate; });
-}
-
-StoredOriginal::Nodes StoredOriginal::nodesOf(const StoredMembers& members, const Image& image) {
-    Nodes nodes;
-    const size_t count = std::min(members.objects().size(), image.objects.size());
-    for (size_t i = 0; i < count; ++i) nodes.try_emplace(image.objects[i], members.objects()[i]);
-    return nodes;
+    inAmf0_ = storedData(stored_.all, false, &readNodes_).value_or(std::vector<uint8_t>());
 }
 
 void StoredOriginal::setShown(std::span<const void* const> read, const Image& image) {
     // The first holds the members, and is no value itself.
     for (size_t i = 1; i < std::min(read.size(), readNodes_.size()); ++i)
-        storedNodes_.try_emplace(read[i], readNodes_[i]);
+        known_.try_emplace(read[i], Known{readNodes_[i]});
     shownData_.assign(image.data.begin(), image.data.end());
     shown_ = std::make_unique<StoredMembers>(shownData_);
-    shownNodes_ = nodesOf(*shown_, image);
+    for (size_t i = 0; i < std::min(image.objects.size(), shown_->objects().size()); ++i) {
+        const auto known = known_.find(image.objects[i]);
+        if (known != known_.end()) known->second.shown = shown_->objects()[i];
+    }
 }
 
 // --- Merging
@@ -138,8 +127,8 @@ class StoredOriginal::Merge {
             const void* const object = image.objects[i];
             const AmfValue* const node = now.objects()[i];
             objects_[node] = object;
-            const auto stored = original.storedNodes_.find(object);
-            if (stored != original.storedNodes_.end()) shownBy_.try_emplace(stored->second, node);
+            const auto known = original.known_.find(object);
+            if (known != original.known_.end()) shownBy_.try_emplace(known->second.stored, node);
         }
     }
 
@@ -181,11 +170,9 @@ class StoredOriginal::Merge {
     const AmfValue* objectOf(const AmfValue& now) {
         const auto object = objects_.find(&now);
         const void* const key = object == objects_.end() ? static_cast<const void*>(&now) : object->second;
-        const auto nodeIn = [key](const Nodes& nodes) {
-            const auto found = nodes.find(key);
-            return found == nodes.end() ? nullptr : found->second;
-        };
-        return make(key, {&now, nodeIn(original_.storedNodes_), nodeIn(original_.shownNodes_)});
+        const auto known = original_.known_.find(key);
+        const bool isNew = known == original_.known_.end();
+        return make(key, isNew ? Sources{&now} : Sources{&now, known->second.stored, known->second.shown});
     }
 
     // What the machine does not show, or shows as it was. Objects in it may be shown elsewhere.
@@ -196,7 +183,7 @@ class StoredOriginal::Merge {
     }
 
     struct Sources {
-        const AmfValue *now, *stored, *shown;
+        const AmfValue *now, *stored = nullptr, *shown = nullptr;
     };
     const AmfValue* make(const void* key, const Sources& sources) {
         const auto [place, isNew] = made_.try_emplace(key, nullptr);
@@ -304,9 +291,9 @@ class StoredOriginal::Merge {
 std::optional<std::vector<uint8_t>> StoredOriginal::withChanges(const Image& image) const {
     const bool isUnchanged = std::ranges::equal(image.data, shownData_);
     if (isUnchanged && isWhole()) return data_;
-    if (isUnchanged) return storedData(stored_.all, stored_.isAmf3());
+    if (isUnchanged) return storedData(stored_.all, true);
     const StoredMembers now(image.data);
     if (!now.isWhole) return std::nullopt;
     Merge merge(*this, now, image);
-    return storedData(merge.members(), stored_.isAmf3());
+    return storedData(merge.members(), true);
 }

@@ -6,9 +6,9 @@
 
 #include "security/storage/stored_members.h"
 
-// What the first machine's data were read from. It has no word for byte arrays, for the types of vectors and
-// for classes that its movie does not know. So its objects are held against those that they show, and what
-// the movie has not changed is written as it was stored, however deep it lies within what it has changed.
+// A file in AMF3 that the first machine's data were read from. It has no word for byte arrays and for the
+// types of vectors. So its objects are held against those that they show, and what the movie has not changed
+// is written as it was stored, however deep it lies within what it has changed.
 class StoredOriginal {
   public:
     explicit StoredOriginal(std::span<const uint8_t> data);
@@ -31,15 +31,17 @@ class StoredOriginal {
 
   private:
     class Merge;
-    using Nodes = std::unordered_map<const void*, const AmfValue*>;  // by the machine's objects
-    static Nodes nodesOf(const StoredMembers& members, const Image& image);
+    struct Known {
+        const AmfValue* stored;
+        const AmfValue* shown = nullptr;  // null: it was not
+    };
 
     const std::vector<uint8_t> data_;
     const StoredMembers stored_;
     std::vector<uint8_t> inAmf0_;
     std::vector<const AmfValue*> readNodes_;  // of stored_, by their numbers in inAmf0_
 
-    Nodes storedNodes_, shownNodes_;
+    std::unordered_map<const void*, Known> known_;  // by the machine's objects
     std::vector<uint8_t> shownData_;
     std::unique_ptr<StoredMembers> shown_;
 };

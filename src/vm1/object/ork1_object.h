@@ -73,7 +73,7 @@ class Ork1Extension final : public GCFinalizable {
     Member<Ork1Hashtable<Ork1PropertyHooks>> hooks;  // accessors and watchers by member name
     AtomMember1 attachedName = Ork1Atom::undefined();
     Member<ClipHandle> holdingHandle, weakHandle;
-    OwnedText registeredName;                        // linkage name of a class
+    OwnedText registeredName;  // linkage name of a class, or of the unknown one of a stored object
     void (*native)(Ork1NativeCall& call) = nullptr;  // dispatcher of a native function
     uint32_t nativeKind = 0;                         // its class number
     uint32_t nativeMethod = 0;                       // which of the dispatcher's methods it is

@@ -164,4 +164,17 @@ TEST(Ork1Amf, carriesTheMembersOfStoredObjects) {
     EXPECT_EQ(states + script.look(Ork1Atom::rawObject(copy)), "anm1,null,true");
 }
 
+TEST(Ork1Amf, keepsUnknownClassesInFilesButSendsPlainObjects) {
+    Script script("");
+    const std::string file = fromHex("00000000 00016F 10 00013F" + kEnd + "00");
+    Ork1Object* const data = script.machine().newPlainObject();
+    Ork1AmfReader(script.machine(), asBytes(file))
+        .readSharedObjectData(*data, file.size(), [](Ork1Atom, uint8_t) {});
+    Ork1AmfWriter stored(script.machine()), message(script.machine());
+    stored.writeSharedObjectData(*data, 0, [](Ork1Atom) { return 0; });
+    EXPECT_EQ(asText(stored.stream.bytes), file);
+    message.writeValue(Ork1Atom::rawObject(data));
+    EXPECT_EQ(asText(message.stream.bytes), fromHex("03 00016F 03" + kEnd + kEnd));
+}
+
 }  // namespace

@@ -18,6 +18,12 @@ const std::string kOpen1 = "#movie 8\nvar so = SharedObject.getLocal('x', '/'), 
 const std::string kOpen3 =
     "#movie 10 od3\nvar so:SharedObject = SharedObject.getLocal('x', '/'), d:Object = so.data;\n";
 
+std::string with(const std::string& classes, const std::string& open) {
+    return std::string(open).insert(open.find('\n') + 1, classes);
+}
+const std::string kHero1 = with("function Hero() {} Object.registerClass('hero', Hero);", kOpen1),
+                  kHero3 = with("class Hero { public var n:int; } registerClassAlias('hero', Hero);", kOpen3);
+
 class SeveralWriters : public testing::Test {
   protected:
     SeveralWriters() { fs::remove_all(host::folder(host::Folder::kData)); }
@@ -352,16 +358,10 @@ TEST_F(SeveralWriters, TheFirstMachineLosesNothingOfWhatItChanges) {
 }
 
 TEST_F(SeveralWriters, ClassesThatTheFirstMachineDoesNotKnowKeepTheirNames) {
-    const auto with = [](const std::string& open, const std::string& classes) {
-        return std::string(open).insert(open.find('\n') + 1, classes);
-    };
-    const std::string known1 = with(kOpen1, "function Hero() {} Object.registerClass('hero', Hero);"),
-                      known3 =
-                          with(kOpen3, "class Hero { public var n:int; } registerClassAlias('hero', Hero);"),
-                      save = "d.when = new Date(5); d.list = [new Hero(), 2]; d.list[0].n = 1;";
+    const std::string save = "d.when = new Date(5); d.list = [new Hero(), 2]; d.list[0].n = 1;";
     const struct {
         std::string first, last;
-    } games[] = {{known1, known1}, {known1, known3}, {known3 + "so.objectEncoding = 0;", known3}};
+    } games[] = {{kHero1, kHero1}, {kHero1, kHero3}, {kHero3 + "so.objectEncoding = 0;", kHero3}};
     for (const auto& [first, last] : games) {
         fs::remove_all(host::folder(host::Folder::kData));
         { Stage(first + save); }
@@ -370,6 +370,25 @@ TEST_F(SeveralWriters, ClassesThatTheFirstMachineDoesNotKnowKeepTheirNames) {
             Stage(last + "trace([d.list[0] instanceof Hero, d.list[0].n, d.list[2] == d.list[0]]);").trace(),
             "true,2,true ")
             << first << last;
+    }
+}
+
+TEST_F(SeveralWriters, AWindowGivesBackNothingOldWhateverItHasTakenFromAnother) {
+    for (const std::string& game : {kHero1, kHero3}) {
+        fs::remove_all(host::folder(host::Folder::kData));
+        { Stage(game + "d.score = 100; d.sword = 1;"); }
+        {
+            Stage lobby(kOpen1 + R"(d.news = new XML('<news/>');
+                onEnterFrame = function() { d.visits++; if (d.hero) d.hero.n = 7; so.flush(); };)");
+            for (const char* change : {"d.hero = new Hero();", "d.score = 400; delete d.sword;", ""}) {
+                { Stage(game + change); }
+                lobby.play(400);
+            }
+        }
+        EXPECT_EQ(
+            Stage(game + "trace([d.score, d.sword == null, d.hero instanceof Hero, d.hero.n]);").trace(),
+            "400,true,true,7 ")
+            << game;
     }
 }
 

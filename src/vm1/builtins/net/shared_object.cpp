@@ -92,7 +92,8 @@ std::vector<uint8_t> Ork1SharedObject::asStored(const Ork1AmfWriter& writer) {
     return original_->withChanges(image).value_or(writer.stream.bytes);
 }
 
-// Where the second machine has written AMF3, this one sees what AMF0 can say of it.
+// Where the second machine has written AMF3, this one sees what AMF0 can say of it. Only whole files come so:
+// what is taken over from other windows is AMF0.
 std::optional<uint32_t> Ork1SharedObject::readData(std::span<const uint8_t> data,
                                                    std::optional<uint32_t> missingFrom) {
     if (missingFrom) return missingFrom;  // only the other machine leaves such data
@@ -111,10 +112,6 @@ std::optional<uint32_t> Ork1SharedObject::readData(std::span<const uint8_t> data
         if (state && !isLocal()) memberStates[bytesOf(machine, name)] = kChanged;
     });
     if (!isLocal()) serverVersion = word;
-    if (!original && isLocal() && reader.hasUnknownClasses()) {
-        original = std::make_unique<StoredOriginal>(data);
-        if (!original->isWhole()) original = nullptr;
-    }
     if (original) remember(std::move(original), reader);
     return unreadAfter;
 }
