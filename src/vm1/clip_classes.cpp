@@ -28,7 +28,8 @@ ClassTable* classesOf(DomainRecord* domain) {
 
 }  // namespace
 
-// For sprites that the movie exports under that name.
+// For sprites that the movie exports under that name. A constructor that is replaced, as when a movie plays
+// its first frame again, keeps the name: its objects are saved and sent as before.
 bool Ork1Machine::registerClass(const char* linkageName, Ork1Object* constructor) {
     DomainRecord* domain = currentDomain(player);
     if (!domain) return false;
@@ -37,10 +38,7 @@ bool Ork1Machine::registerClass(const char* linkageName, Ork1Object* constructor
     if (!classes) return false;
 
     Ork1String* name = makeName(linkageName).text();
-    if (Ork1Object* old = classes->find(name, caseSensitive())) {
-        old->setRegisteredName(nullptr);
-        classes->remove(name, caseSensitive());
-    }
+    classes->remove(name, caseSensitive());
     if (!constructor) return true;
     if (!classes->put(name, constructor, caseSensitive())) return false;
     constructor->setRegisteredName(linkageName);

@@ -91,7 +91,6 @@ void Ork1Object::setAttachedName(Ork1Atom name) {
 }
 
 void Ork1Object::setRegisteredName(const char* linkageName) {
-    if (!linkageName && !ext->registeredName) return;
     ensureExtension().registeredName = copyString(linkageName);
 }
 

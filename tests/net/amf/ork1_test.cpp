@@ -93,6 +93,9 @@ TEST(Ork1Amf, writesEachKindOfValue) {
          "03 000130" + kOne + "000131 05" + kEnd},
         {"var n = 'x'; for (var i = 0; i < 16; i++) n += n; var o = {}; o[n] = 1; return o;", "03" + kEnd},
         {"return new Point();", "10 0002 7074 0004 7365656E 06" + kEnd},
+        {"var p = new Point(); Object.registerClass('pt', function() {}); return p;",
+         "10 0002 7074 0004 7365656E 06" + kEnd},
+        {"Object.registerClass('pt', null); return new Point();", "03 0004 7365656E 06" + kEnd},
         {"return new Date(2);", "0B 4000000000000000 FFC4"},
         {"var x = new XML('<a/>'); return [x, x];", "0A 00000002 0F 00000005 3C61202F3E 070001", true},
     };
