@@ -415,7 +415,12 @@ bool SharedObjects::open(SharedObject& opened, const SharedObjectRequest& reques
     std::optional<SharedObject::Saved> found = opened.readFile();
     if (!found) found = opened.readFile();  // most network folders fail once
     opened.isUnread_ = !found;
-    if (found) opened.load(*found);
+    if (!found) return true;
+    opened.load(*found);
+    // Many movies set back what they store as they begin. If one is open twice, that must not wait for the
+    // end of the window that nobody has used: it would win over what the other has saved.
+    constexpr int kBeginning = 25;
+    opened.framesToSave_ = kBeginning;
     return true;
 }
 
@@ -433,7 +438,8 @@ void SharedObjects::service() {
     forEach([&](SharedObject& object) {
         if (object.uses_) return;
         const bool wasReached = object.reach_ == SharedObject::Reach::kReached;
-        if (std::exchange(object.mustSave_, false) || !wasReached) object.saveRest();
+        const bool mustSave = object.framesToSave_ && !--object.framesToSave_;
+        if (mustSave || !wasReached) object.saveRest();
         if (wasReached && object.isLocal()) return;
         if (!object.isLost()) {
             // Saving has shown the parts. The next collection tells whether a script holds one of them.

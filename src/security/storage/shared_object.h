@@ -121,7 +121,7 @@ class SharedObject : public GCFinalizable {
 
     std::vector<UnreadData> unread;  // encode() writes it, too
 
-    void scriptObjectGone() { mustSave_ = true; }
+    void scriptObjectGone() { framesToSave_ = 1; }
     // For encode(): what the writer has met.
     template <class Writer>
     void noteParts(const Writer& writer) {
@@ -165,7 +165,7 @@ class SharedObject : public GCFinalizable {
     bool mustWrite_ = false;  // though nothing differs, and whatever the file holds
     bool isDeleted_ = false;  // by the user: it comes back with something new, or when the movie saves it
     bool isUnread_ = false;   // the file could not be read: it stays as it is, and nothing is saved
-    bool mustSave_ = false;   // what has changed, with the next frame
+    int framesToSave_ = 0;    // until what has changed is saved; 0: until the movie ends or asks for it
 
     // What the last collection has found. One that did not know the parts of the data cannot tell the end.
     enum class Reach : uint8_t { kReached, kUnsure, kLost };

@@ -127,6 +127,28 @@ TEST_F(SeveralWriters, EachWindowWritesWhatItHasChanged) {
     }
 }
 
+// Tests and carts set their data back as they start. One that was opened twice does so in both windows.
+TEST_F(SeveralWriters, AWindowThatNobodyHasUsedTakesNothingFromTheOther) {
+    for (const std::string& open : {kOpen1, kOpen3}) {
+        const std::string quiz = open + "setTimeout(function() { d.answers = []; }, 500);" +
+                                 (open == kOpen1 ? "Key.addListener({onKeyDown: answer});"
+                                                 : "stage.addEventListener('keyDown', answer);") +
+                                 "function answer(e) { d.answers = ['right']; so.flush(); }";
+        for (const bool isFirstUsed : {false, true}) {
+            fs::remove_all(host::folder(host::Folder::kData));
+            { Stage(open + "d.answers = ['old'];"); }
+            {
+                Stage first(quiz);
+                first.play(3000);
+                Stage second(quiz);  // which closes before the first
+                second.play(3000);
+                host::sendKey((isFirstUsed ? first : second).player->window(), {.key = 65, .down = true});
+            }
+            EXPECT_EQ(Stage(open + "trace(d.answers);").trace(), "right ") << open << isFirstUsed;
+        }
+    }
+}
+
 TEST_F(SeveralWriters, WhatAnotherWindowSavesAfterTheUserHasDeletedAllStays) {
     for (const std::string& open : {kOpen1, kOpen3}) {
         for (const std::string& other : {kOpen1, kOpen3}) {

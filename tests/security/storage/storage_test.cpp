@@ -486,6 +486,12 @@ TEST_F(Storage, WhatCannotBeReadIsNotWrittenOver) {
             stage.play(200);
             EXPECT_TRUE(stage.trace().ends_with("old,true ")) << save;
         }
+        {  // by a movie that has begun without it, and saves nothing itself
+            auto broken = std::make_unique<Unreadable>(file);
+            Stage stage(save + "setTimeout(function() { so.data.a = 'new'; }, 4000);");
+            broken.reset();
+            stage.play(5000);
+        }
         {  // and later
             Stage stage(save + "so.data.b = 1;" + every);
             auto broken = std::make_unique<Unreadable>(file);
