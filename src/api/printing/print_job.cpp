@@ -5,7 +5,6 @@
 #include "api/geom/values.h"
 #include "api/integration/toplevel.h"
 #include "api/printing/print_job.natives.h"
-#include "platform/host/print.h"
 #include "player/core/player.h"
 #include "player/core/printing.h"
 
@@ -28,7 +27,7 @@ int32_t points(EventDispatcherObject* self, int32_t Paper::*side) {
     const PrintState* const job = jobOf(self);
     if (!job || !job->session) return 0;
     const Paper& paper = job->session->paper();
-    return int32_t(paper.*side * host::kPointsPerInch / paper.dotsPerInch + 0.5);
+    return paper.points(paper.*side);
 }
 
 }  // namespace

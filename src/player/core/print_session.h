@@ -5,6 +5,7 @@
 #include "foundation/geometry/point.h"
 #include "foundation/geometry/rect.h"
 #include "platform/host/closing.h"
+#include "platform/host/print.h"
 
 class DisplayObject;
 
@@ -15,6 +16,11 @@ class PrintSession {
         int32_t width = 0, height = 0;  // dots of the printer
         bool isPortrait = true;
         double dotsPerInch = 72;
+
+        // Scripts measure the paper in points.
+        int32_t points(int32_t dots) const {
+            return int32_t(dots * host::kPointsPerInch / dotsPerInch + 0.5);
+        }
     };
 
     virtual ~PrintSession() = default;

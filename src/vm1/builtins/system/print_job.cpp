@@ -4,7 +4,6 @@
 
 #include "display/display_object.h"
 #include "foundation/numbers.h"
-#include "platform/host/print.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/core/printing.h"
@@ -43,8 +42,7 @@ template <int32_t PrintSession::Paper::*side>
 void paperSide(Ork1NativeCall& call) {
     const PrintSession* const session = call.player.print->session.get();
     const PrintSession::Paper* const paper = session ? &session->paper() : nullptr;
-    call.result = call.machine().integer(
-        paper ? int64_t(paper->*side * host::kPointsPerInch / paper->dotsPerInch + 0.5) : 0);
+    call.result = call.machine().integer(paper ? paper->points(paper->*side) : 0);
 }
 
 void orientation(Ork1NativeCall& call) {
