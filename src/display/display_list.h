@@ -139,7 +139,8 @@ class DisplayList : public GCRootRegion {
 
     // --- stage_layout.cpp
     void layoutStage(const Rect& frame, const Rect& window, int antialiasShift, StageMode mode);
-    void layoutForPrint(DisplayObject* object, const Rect& frame, const Rect& page, int antialiasShift);
+    // `frame`, in twips of the object's parent, is made as large as fits into a page of `size` dots.
+    void layoutForPrint(DisplayObject* object, const Rect& frame, Point size, int antialiasShift);
 
     // --- screen_update.cpp
     void updateScreen();                   // paints what is marked

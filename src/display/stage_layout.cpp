@@ -113,11 +113,11 @@ void DisplayList::layoutStage(const Rect& frame, const Rect& window, int antiali
     applyLayout(matrix, scale);
 }
 
-void DisplayList::layoutForPrint(DisplayObject* object, const Rect& frame, const Rect& page,
-                                 int antialiasShift) {
+void DisplayList::layoutForPrint(DisplayObject* object, const Rect& frame, Point size, int antialiasShift) {
     const int scale = 1 << antialiasShift;
     if (layoutLocked && scale == raster->scale()) return;
     const bool floatForm = player && player->version8RulesApply();
+    const Rect page{0, size.x, 0, size.y};
     Scales scales = fit(frame, windowInSubpixels(frame, page, scale), floatForm);
     scales.x = scales.y = std::min(scales.x, scales.y);
     printScale = scales.x;

@@ -223,12 +223,12 @@ void PostScript::clipToStroke(int width) {
     write(roundPen(width) + "strokepath clip\n");
 }
 
-void PostScript::fillPage(const Rect& page, uint32_t rgb) {
+void PostScript::fillPage(Point size, uint32_t rgb) {
     writeColor(rgb);
     // Viewers smooth edges: where what is printed ends with its page, this colour would show through there.
-    writeNumbers({1, 1, page.width() - 2, page.height() - 2});
+    writeNumbers({1, 1, size.x - 2, size.y - 2});
     write("RECT fill\n");
-    writeNumbers({0, 0, page.width(), page.height()});
+    writeNumbers({0, 0, size.x, size.y});
     write("rectclip\n");
 }
 

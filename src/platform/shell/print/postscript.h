@@ -57,7 +57,7 @@ class PostScript {
     void fill(uint32_t rgb);
     void stroke(int width, uint32_t rgb);
 
-    void fillPage(const Rect& page, uint32_t rgb);  // and keeps everything that follows inside
+    void fillPage(Point size, uint32_t rgb);  // and keeps everything that follows inside
 
     struct Picture {
         int32_t width, height;

@@ -29,9 +29,9 @@ PrintSession::Paper paperOf(const host::PrintJob& job) {
 }
 
 // What an area covers of a page once it is as large as fits.
-FloatPoint coveredPart(const Rect& area, const Rect& page) {
+FloatPoint coveredPart(const Rect& area, Point size) {
     const float width = float(std::max(area.width(), 1)), height = float(std::max(area.height(), 1));
-    const float scale = std::min(float(page.width()) / width, float(page.height()) / height);
+    const float scale = std::min(float(size.x) / width, float(size.y) / height);
     return {width * scale, height * scale};
 }
 
@@ -142,11 +142,11 @@ bool PrintDocument::wantsPage(int32_t page) const {
 
 bool PrintDocument::addPage(DisplayObject& object, const Rect& area, Point size, bool asBitmap) {
     onlyPictures_ |= asBitmap;
-    const View view{object, area, {0, size.x, 0, size.y}};
+    const View view{object, area, size};
     out_.beginPage();
     if (onlyPictures_) {
         const PrintingStage stage(player_.displayList, object, false);
-        drawPicture(view, view.page);
+        drawPicture(view, {0, size.x, 0, size.y});
     } else {
         drawPaths(view);
     }
@@ -155,22 +155,22 @@ bool PrintDocument::addPage(DisplayObject& object, const Rect& area, Point size,
 }
 
 // A last dot that is covered only in part would show a line in the stage's colour.
-Point PrintDocument::View::end(const Rect& scaledPage) const {
+Point PrintDocument::View::end(Point scaledSize) const {
     constexpr float kRounding = 0.05f;
     constexpr int32_t kNone = std::numeric_limits<int32_t>::max();
-    const FloatPoint onPage = coveredPart(area, page), covered = coveredPart(area, scaledPage);
-    return {float(page.width()) - onPage.x < 1 ? int32_t(covered.x + kRounding) : kNone,
-            float(page.height()) - onPage.y < 1 ? int32_t(covered.y + kRounding) : kNone};
+    const FloatPoint onPage = coveredPart(area, size), covered = coveredPart(area, scaledSize);
+    return {float(size.x) - onPage.x < 1 ? int32_t(covered.x + kRounding) : kNone,
+            float(size.y) - onPage.y < 1 ? int32_t(covered.y + kRounding) : kNone};
 }
 
 void PrintDocument::drawPaths(const View& view) {
     DisplayList& list = player_.displayList;
     const PrintingStage stage(list, view.object, true);
     auto layOut = [&] {
-        list.layoutForPrint(&view.object, view.area, view.page, 0);
+        list.layoutForPrint(&view.object, view.area, view.size, 0);
         list.flushTreeChanges();
     };
-    BlendedParts blended(view.page, [&](const Rect& part, DisplayObject* end) {
+    BlendedParts blended({0, view.size.x, 0, view.size.y}, [&](const Rect& part, DisplayObject* end) {
         list.vectorOutput = false;
         list.freeAllRenderCaches();
         {
@@ -182,12 +182,12 @@ void PrintDocument::drawPaths(const View& view) {
         layOut();
     });
     layOut();
-    const Point end = view.end(view.page);
-    const Rect seen{0, std::min(view.page.xmax, end.x), 0, std::min(view.page.ymax, end.y)};
+    const Point end = view.end(view.size);
+    const Point seen{std::min(view.size.x, end.x), std::min(view.size.y, end.y)};
     out_.fillPage(seen, list.backgroundColor & 0xFFFFFF);
     out_.save();
     DisplayObject& around = *view.object.parent;
-    ObjectPrinter(out_, blended, seen).printChildren(around, DrawContext::inside(around));
+    ObjectPrinter(out_, blended, {0, seen.x, 0, seen.y}).printChildren(around, DrawContext::inside(around));
     blended.printRest();
     out_.restore();
 }
@@ -218,9 +218,8 @@ void PrintDocument::drawPicture(const View& view, const Rect& part) {
         constexpr double kRounding = 0.01;
         return side < other ? int32_t(std::ceil(side / dots - kRounding)) : roundToInt(side / dots);
     };
-    const int32_t width = view.page.width(), height = view.page.height();
-    const Rect page{0, toPixels(width, height), 0, toPixels(height, width)};
-    const Point end = view.end(page);
+    const Point size{toPixels(view.size.x, view.size.y), toPixels(view.size.y, view.size.x)};
+    const Point end = view.end(size);
     const Rect inPixels{int32_t(part.xmin / dots), std::min(int32_t(std::ceil(part.xmax / dots)), end.x),
                         int32_t(part.ymin / dots), std::min(int32_t(std::ceil(part.ymax / dots)), end.y)};
     if (inPixels.width() < 1 || inPixels.height() < 1) return;
@@ -230,7 +229,7 @@ void PrintDocument::drawPicture(const View& view, const Rect& part) {
     DisplayList& list = player_.displayList;
     player_.releaseSurface();
     list.setSurface(&pixels);
-    list.layoutForPrint(&view.object, view.area, page, kAntialiasShift);
+    list.layoutForPrint(&view.object, view.area, size, kAntialiasShift);
     list.stageMatrix.tx -= inPixels.xmin << kAntialiasShift;
     list.stageMatrix.ty -= inPixels.ymin << kAntialiasShift;
     list.invalidateAll();

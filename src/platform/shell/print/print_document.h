@@ -28,9 +28,10 @@ class PrintDocument final : public PrintSession {
     };
     struct View {
         DisplayObject& object;
-        Rect area, page;  // twips that fill these dots
+        Rect area;   // twips
+        Point size;  // of the page, in dots
         // Where the page, in other dots, ends with its area. It has no end where it goes on behind it.
-        Point end(const Rect& scaledPage) const;
+        Point end(Point scaledSize) const;
     };
     PrintDocument(Player& player, host::PrintJob* job);
     bool tellFailure() const;  // false
