@@ -31,7 +31,7 @@ class PrintSession {
     // what it stands in. `area`, in twips of its parent, is made as large as fits into `size` dots. False:
     // the document cannot go on.
     virtual bool addPage(DisplayObject& object, const Rect& area, Point size, bool asBitmap) = 0;
-    virtual bool send() = 0;
+    virtual void send() = 0;  // tells the user if it fails
 
     host::CloseWaits closeWaits;
 };

@@ -38,7 +38,6 @@ class PostScript {
     void beginPage();
     void endPage();
     int pageCount() const { return pageCount_; }
-    const Paper& paper() const { return paper_; }
 
     void save() { write("gsave \n"); }
     void restore() { write("grestore\n"); }

@@ -121,16 +121,15 @@ PrintDocument::~PrintDocument() {
     if (!path_.empty()) std::remove(path_.c_str());
 }
 
-bool PrintDocument::send() {
-    if (out_.pageCount() == 0) return true;  // the user wanted none of them
-    return (out_.finish() && host::printFile(job_.release(), path_.c_str(), showFailure)) || tellFailure();
+void PrintDocument::send() {
+    if (out_.pageCount() == 0) return;  // the user wanted none of them
+    if (!out_.finish() || !host::printFile(job_.release(), path_.c_str(), showFailure)) tellFailure();
 }
 
-bool PrintDocument::tellFailure() const {
+void PrintDocument::tellFailure() const {
     player_.beginModal();
     showFailure();
     player_.endModal();
-    return false;
 }
 
 bool PrintDocument::wantsPage(int32_t page) const {

@@ -20,7 +20,7 @@ class PrintDocument final : public PrintSession {
     const Paper& paper() const override { return paper_; }
     bool wantsPage(int32_t page) const override;
     bool addPage(DisplayObject& object, const Rect& area, Point size, bool asBitmap) override;
-    bool send() override;
+    void send() override;
 
   private:
     struct Free {
@@ -34,7 +34,7 @@ class PrintDocument final : public PrintSession {
         Point end(Point scaledSize) const;
     };
     PrintDocument(Player& player, host::PrintJob* job);
-    bool tellFailure() const;  // false
+    void tellFailure() const;
     double dotsPerPixel(const Rect& part) const;
     void drawPaths(const View& view);
     void drawPicture(const View& view, const Rect& part);  // of the page
