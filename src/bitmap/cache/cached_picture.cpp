@@ -138,7 +138,7 @@ CachedPicture::Look CachedPicture::lookOf(const DisplayObject& object, const Dra
     look.a = m.getA(), look.b = m.getB(), look.c = m.getC(), look.d = m.getD();
     look.units = PictureLayout::Units::of(object);
     look.quality = displayList->raster->qualityFlags;
-    look.printing = displayList->vectorOutput;  // pictures for a printer show filters
+    look.asPaths = displayList->vectorOutput;
     look.scale9Grid = object.ext->scale9Grid;
     if (place) look.mode = space().mode();
     look.state = state;
@@ -237,7 +237,7 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     const bool hasMoved = !stale && scrollStep == Point() && movePart(object, held);
     if (!hasMoved) stale |= held_.picture != held.picture;
     if (stale || (!hasMoved && held_.filtered != held.filtered)) {
-        if (isTooLarge(object) || !allocateSurfaces()) dropSurfaces();
+        if (goesWithoutSurface(object) || !allocateSurfaces()) dropSurfaces();
         stale |= hasSurface() != hadSurface;
         filtersStale_ = true;
     }
@@ -511,8 +511,9 @@ void CachedPicture::warnOfSize(Message message, const PictureLayout& layout) {
                        std::to_string(layout.filtered.height() / pixel).c_str());
 }
 
-bool CachedPicture::isTooLarge(const DisplayObject& object) {
-    if (failed_ || look_.printing || !(state.uses & (kCacheAsBitmap | kFilters | kInSpace))) return true;
+// Whether the object does without a surface: no use of it needs one, or it can have none.
+bool CachedPicture::goesWithoutSurface(const DisplayObject& object) {
+    if (failed_ || look_.asPaths || !(state.uses & (kCacheAsBitmap | kFilters | kInSpace))) return true;
     if (isSizeAllowed(object, layout_) || isOnlyEnlarged(object)) {
         warned_ = warned_ && place;
         return !isAffordable(wholePicture(held_.filtered));

@@ -82,8 +82,8 @@ class CachedPicture final : public BitmapCache {
         double a = 0, b = 0, c = 0, d = 0;
         PictureLayout::Units units;
         uint32_t quality = 0;
-        bool printing = false;
-        State state;  // without the scroll position
+        bool asPaths = false;  // for a printer: no picture is kept then
+        State state;           // without the scroll position
         ColorTransform shapeColors;
         Rect scale9Grid;
         Cache3DState::Mode mode = Cache3DState::kFlat;
@@ -123,7 +123,7 @@ class CachedPicture final : public BitmapCache {
     Held partToHold(const DisplayObject& object, const RenderContext& target) const;
     bool holdsPart() const { return hasSurface() && held_.picture != layout_.picture; }
     void warnOfSize(Message message, const PictureLayout& layout);
-    bool isTooLarge(const DisplayObject& object);
+    bool goesWithoutSurface(const DisplayObject& object);
     void fitInSpace(DisplayObject& object, const RenderContext& target);
     PictureLayout layoutWithin(DisplayObject& object, const Cache3DState::Limits& limits);
     Rect partInSight(DisplayObject& object, const RenderContext& target) const;
