@@ -167,8 +167,11 @@ class DisplayList : public GCRootRegion {
     bool bitmapSmoothingOff = false, bestBitmapSmoothing = false;
     bool cacheFeaturesUsed = false;
     bool treeChanged = false;
+    // Objects are drawn as outlines with whole curves, not for pixels: those on a page that is written as
+    // paths, and masks that lie in another plane than what they mask.
     bool vectorOutput = false;
-    // Null: this is for the window. Else only what is in it shows: objects around it just place it.
+    // What is printed, as paths or as a picture. Only what is in it shows: objects around it just place it.
+    // Null: this is for the window.
     DisplayObject* printTarget = nullptr;
     double printScale = 1;  // from twips around it to sub-pixels
 

@@ -97,8 +97,8 @@ void PageView::note() {
     }
 }
 
-// A report's last page has thousands of objects before it. Those that come for the first time may leave more
-// than themselves, such as the first value of a text's variable.
+// A report's last page has thousands of objects before it. Most have left when it is reached, and need not be
+// placed at all: see lacks().
 void PageView::noteWhatLeaves(int32_t frame) {
     emptyAt_.clear();
     if (!timeline_.bytes) return;
@@ -118,6 +118,8 @@ void PageView::noteWhatLeaves(int32_t frame) {
             if (child->depth >= 0 && child->depth <= UINT16_MAX) ++countIn(size_t(child->depth));
         }
     }
+    // What comes for the first time is placed all the same. It may leave more than itself, such as the first
+    // value of a text's variable.
     const uint32_t end = timeline_.furthestPosition();
     while (framesToRun > 0 && tags.position < end) {
         const int code = tags.readTagHeader(timeline_.bytes->size());
