@@ -85,6 +85,8 @@ class BitmapCache : public RenderContext {
     virtual const DisplayObjectFilterList* filters() const = 0;
     // The area that a picture covers once it has its filters. `pixel`: how long one is in the area's units.
     virtual Rect withFilters(const Rect& picture, int32_t pixel) const = 0;
+    // Whoever releases the surfaces of an object that stays on the stage invalidates the object, too. Else
+    // what is in it keeps its place in the lost surface, and is missing where the stage is painted next.
     virtual void releaseSurfaces() = 0;
 
     // The update walk comes to the object, which draws into `target` from now on. `changed`: it, or one

@@ -118,6 +118,7 @@ class LaidFlat {
             saved.cache->place = std::move(saved.place);
             saved.cache->state.uses = saved.uses;
             saved.object.setCacheState(saved.cache);
+            saved.object.invalidate();
             saved.cache->release();
         }
     }

@@ -524,6 +524,28 @@ TEST_F(Print, TheMenuPrintsTheFrameThatIsShownOrThoseThatAreLabelled) {
     EXPECT_EQ(player->rootMovie->currentFrame, 2);
 }
 
+TEST_F(Print, AKeptPictureStaysWholeWhenItsClipHasNoneOfTheWantedPages) {
+    host::answer(0, {"1", "1", "7", "7"});
+    open(R"(#movie 8 200x200 20
+#box red 60 60 C00000
+#box blue 20 20 0000C0
+#clip c
+#place red - 1
+#end
+#place c c 1 120 120
+c.cacheAsBitmap = true;
+#frame
+getURL("print:#bmovie", "c");
+#frame
+#place blue - 2 140 140
+#frame
+#remove 2
+stop();
+)");
+    EXPECT_TRUE(host::printed().empty());
+    EXPECT_EQ(ofWindow().at(150, 150), (std::array{0xC0, 0, 0}));
+}
+
 TEST_F(Print, WhatOtherPagesLackStaysAsTheUserHasLeftIt) {
     for (const odc::Language language : {odc::Language::kOd2, odc::Language::kOd3}) {
         const bool isOd2 = language == odc::Language::kOd2;
