@@ -35,7 +35,7 @@ class HitTest {
     DisplayObject* findShape(DisplayObject& root);
 
     // The one that the mouse acts on: a button, a text, a clip with handlers, or what the second script
-    // machine lets react. With `anyClip` clips without handlers count where nothing else is found.
+    // machine lets react. With `anyClip` clips without handlers count, too, also above one of these.
     DisplayObject* findMouseTarget(DisplayObject& root, bool anyClip);
 
     // The same while the mouse stands still. Scripts could then move a movie that is closed to them below it,

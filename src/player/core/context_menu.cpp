@@ -1,5 +1,7 @@
 #include "player/core/context_menu.h"
 
+#include <utility>
+
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/calls/menu.h"
@@ -14,9 +16,11 @@
 
 namespace {
 
-// That of the object itself, else of the nearest one around it that has one.
-std::optional<menu_calls::ScriptMenu> findScriptMenu(DisplayObject& target, CaptionCheck isAllowed) {
+// That of the object itself, else of the nearest one around it that has one, but is not around `other`.
+std::optional<menu_calls::ScriptMenu> findScriptMenu(DisplayObject& target, CaptionCheck isAllowed,
+                                                     const DisplayObject* other = nullptr) {
     for (DisplayObject* owner = &target; owner; owner = owner->parent) {
+        if (other && other->isSelfOrDescendantOf(owner)) break;
         auto menu = owner->isOrk2Content() ? menu_calls::ork2Menu(*owner, target, isAllowed)
                                            : menu_calls::ork1Menu(*owner, target, isAllowed);
         if (menu) return menu;
@@ -32,6 +36,13 @@ DisplayObject* levelUnderMouse(Player& player) {
     return object;
 }
 
+// Clicks go through clips without handlers, like a frame or a tint. A text, a link or a button that they
+// reach has its menu there, too.
+bool hasMenuBelowClips(DisplayObject& clicked, Point pixels) {
+    if (!clicked.isTextField()) return clicked.character->kind == kButtonKind;
+    return text_calls::isSelectable(clicked) || text_calls::isOverLink(clicked, pixels);
+}
+
 }  // namespace
 
 ContextMenu buildContextMenu(Player& player, DisplayObject* target, CaptionCheck isAllowed) {
@@ -40,16 +51,25 @@ ContextMenu buildContextMenu(Player& player, DisplayObject* target, CaptionCheck
     const Movie& movie = *player.rootMovie;
     if (!movie.headerRead() || player.playback.badContent || player.isHeld()) return menu;
     menu.movie = movie.bytes;
-    if (isUnderMouse) target = player.displayList.mouseTargetAt(player.devices.mousePixels, true);
-    DisplayObject* const level = target ? nullptr : levelUnderMouse(player);
+    const Point pixels = player.devices.mousePixels;
+    DisplayObject* front = nullptr;  // if it has a menu, that comes before the target's
+    if (isUnderMouse) {
+        target = player.displayList.mouseTargetAt(pixels, true);
+        DisplayObject* const clicked = player.displayList.mouseTargetAt(pixels, false);
+        if (!target) {
+            front = levelUnderMouse(player);
+        } else if (clicked && clicked != target && hasMenuBelowClips(*clicked, pixels)) {
+            front = std::exchange(target, clicked);
+        }
+    }
     if (!target) target = movie.displayObject;
     if (!target) return menu;
 
-    if (target->isTextField()) {
-        if (isUnderMouse) menu.link = text_calls::linkAt(*target, player.devices.mousePixels);
+    auto found = front ? findScriptMenu(*front, isAllowed, target) : std::nullopt;
+    if (!found && target->isTextField()) {
+        if (isUnderMouse) menu.link = text_calls::linkAt(*target, pixels);
         if (text_calls::isSelectable(*target)) menu.kind = ContextMenu::Kind::kText;
     }
-    auto found = level ? findScriptMenu(*level, isAllowed) : std::nullopt;
     if (!found) found = findScriptMenu(*target, isAllowed);
     if (found) {
         menu.builtIn = found->builtIn;

@@ -414,6 +414,46 @@ loader.load(new URLRequest("guest.zmv"));
     EXPECT_EQ(traces.take(), "_level0 ");
 }
 
+// Like a frame or a tint, which clicks go through. A clip with a menu of its own keeps that above them.
+TEST_F(MenuTest, TextsAndButtonsBelowAVeilKeepTheirContextMenus) {
+    open("veil.zmv", R"(#movie 8 100x100 20
+#box b 20 20 0000FF
+#button knob b b b b
+#end
+#clip card
+#place b - 1
+#end
+#place knob knob 1 0 0
+#place card dialog 3 0 30
+createTextField("field", 1, 60, 0, 40, 20);
+createTextField("covered", 2, 0, 30, 40, 20);
+dialog.swapDepths(3);
+dialog.onPress = function() {};
+createTextField("label", 4, 30, 0, 20, 20);
+label.selectable = false;
+createEmptyMovieClip("veil", 5);
+veil.beginFill(0, 10);
+veil.lineTo(100, 0);
+veil.lineTo(100, 100);
+veil.lineTo(0, 100);
+createEmptyMovieClip("group", 6).attachMovie("card", "piece", 1, {_x: 80});
+for (var name in {knob: 1, dialog: 1, field: 1, covered: 1, label: 1, group: 1})
+    this[name].menu = new ContextMenu(function(owner) { trace(owner); });
+menu = knob.menu;
+)");
+    const struct {
+        int x, y;
+        const char* owner;
+    } places[] = {{10, 10, "_level0.knob "}, {70, 10, "_level0.field "}, {90, 10, "_level0.group "},
+                  {40, 10, "_level0 "},      {10, 40, "_level0 "},       {70, 70, "_level0 "}};
+    for (const auto& place : places) {
+        host::shown();
+        click(place.x, place.y);
+        EXPECT_EQ(traces.take(), place.owner);
+        EXPECT_EQ(host::shown().back().find("Paste") != std::string::npos, place.x == 70 && place.y == 10);
+    }
+}
+
 // Where it shows something. The empty stage is the main movie's, and so is a level without a menu.
 TEST_F(MenuTest, AMovieInALevelHasItsOwnContextMenu) {
     const auto withMenu = [](const std::string& name) {
