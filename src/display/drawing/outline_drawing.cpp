@@ -97,6 +97,9 @@ OutlineDrawing::OutlineDrawing(DisplayObject& object, const DrawContext& context
       stretched_(raster_.client, scale_, &object.renderEdges),
       firstFill_(object.fillRecords),
       onlyBounds_(onlyBounds) {
+    const DisplayList& list = object.player().displayList;
+    for (Pen* const pen : {&plain_, &stretched_})
+        pen->area.isForPaper = pen->line.isForPaper = list.vectorOutput && list.printTarget;
     if (onlyBounds)
         plain_.area.boundsFlags = plain_.line.boundsFlags =
             EdgeBuilder::kOnlyBounds | EdgeBuilder::kEveryFirst;

@@ -17,15 +17,10 @@ static_assert(offsetof(RasterEdge, next) == 0, "EdgeRecordAllocator takes back w
 
 constexpr int kMaxSplitDepth = 16;
 
-// Edges end here on all four sides: 32,000 pixels at the finest antialiasing, wider than any target. What
-// lies further out cannot be seen, only its effect on the fills to its right.
+// Edges for a raster end here on all four sides: 32,000 pixels at the finest antialiasing, wider than any
+// target. What lies further out cannot be seen, only its effect on the fills to its right.
 constexpr int kLimitBits = 17;
-constexpr int32_t kLimit = 1 << kLimitBits;
-constexpr int32_t kNearLimit = kLimit - 64;  // cut pieces reach a little beyond it
-
-bool fits(int32_t v) {
-    return v >= -kLimit && v < kLimit;
-}
+constexpr int32_t kNearLimit = (1 << kLimitBits) - 64;  // cut pieces reach a little beyond it
 
 // A curve's upper and lower end, each as one number: x | y << 32. Which way it runs cannot be foreseen, so
 // nothing may branch on that.
@@ -187,7 +182,7 @@ inline void EdgeBuilder::split(Point start, Point control, Point end, bool isLin
 void EdgeBuilder::addPiece(const QuadCurve& c, int direction) {
     if (boundsFlags) collectBounds(c);
     if (boundsFlags & kOnlyBounds) return;
-    if (!fits(c.x0) || !fits(c.y0) || !fits(c.cx) || !fits(c.cy) || !fits(c.x1) || !fits(c.y1)) {
+    if (!isForPaper && !areWithin(kLimitBits, c.start(), c.control(), c.end())) {
         if (!addOutsidePiece(c, direction)) halve(c.start(), c.control(), c.end(), c.isLine, direction);
         return;
     }

@@ -31,7 +31,8 @@ class EdgeBuilder {
     FillColorRecord* fill0 = nullptr;  // must be set before edges are made
     FillColorRecord* fill1 = nullptr;
     FillRule rule = kToggleBoth;
-    uint16_t width = 0;  // stroke width, for centre lines
+    uint16_t width = 0;       // stroke width, for centre lines
+    bool isForPaper = false;  // outlines are closed there, however far they go on beyond a sheet
     RasterEdge** edgeList;
 
     uint32_t boundsFlags = 0;

@@ -329,6 +329,18 @@ seen.x = 150;
 seen.rotation = 45;
 )",
          odc::Language::kOd3},
+        {"a column and a mask that go on far beyond the paper", box + R"(var seen = box(0x0000C0, 180, this);
+for (var x = 0; x <= 100; x += 100) {
+  var far = addChild(new Shape());
+  far.graphics.beginFill(0xC00000);
+  far.graphics.moveTo(x, -11000);
+  far.graphics.lineTo(x + 40, -11000);
+  far.graphics.lineTo(x + 90, 11000);
+  far.graphics.lineTo(x + 50, 11000);
+}
+seen.mask = far;
+)",
+         odc::Language::kOd3},
         {"mask layers with nothing in them, or only lines",
          "#clip empty\n#end\n#shape lines\nline 3 000000\nM 0 0 L 200 0\n#end\n#box b 80 80 0000C0\n"
          "#place empty e 1 clip=2\n#place b - 2 10 10\n#place lines - 3 clip=4\n#place b - 4 110 110\n"},
