@@ -422,7 +422,7 @@ bool CachedPicture::isInMap(const DisplayObject& object, RenderPass& pass) const
         if (seen.isEmpty()) return true;
         isAllPainted = isAllPainted && isPainted(seen);
         if (!isAllPainted && !wasMap) return false;
-        picture.redrawSurface(child);
+        if (picture.hasSurface()) picture.redrawSurface(child);  // it may be too large for one
         moved += picture.hasMovedSinceDrawn();
         pixels += size(seen);
         ++boxes;

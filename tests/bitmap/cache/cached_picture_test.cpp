@@ -379,6 +379,7 @@ TEST_F(CacheTest, APictureIsBlendedAndMaskedAsAWhole) {
 TEST_F(CacheTest, WhatIsTooLargeIsDrawnDirectly) {
     const std::string source = R"(
 a = attachMovie("Red", "a", 1, {_xscale: 15000, _y: 10, cacheAsBitmap: true});
+attachMovie("Blue", "beside", 2, {_y: 50, cacheAsBitmap: true});
 function step1() { a.filters = [new F.DropShadowFilter(10, 90, 0, 1, 0, 0)]; }
 function step2() { a._xscale = 16000; }
 function step3() { a._xscale = 100; }
