@@ -70,6 +70,7 @@ int32_t TextFieldNatives::get_selectionEnd(NativeCall&, Self* self) {
 void TextFieldNatives::setSelection(NativeCall&, Self* self, int32_t start, int32_t end) {
     TextField& field = self->laidOutField();
     ::setSelection(field, start, end);
+    takeWaitingFormat(field);
     saveSelection(field, {field.selectionStart, field.selectionEnd});
     self->show();
 }

@@ -37,7 +37,10 @@ void showChange(TextField& field) {
 void changeFlag(TextField& field, TextField::Flag flag, bool on) {
     if (on == field.hasFlag(flag)) return;
     field.setFlag(flag, on);
-    if (flag == TextField::kReadOnly) field.invalidateExtent();  // the caret needs room
+    if (flag == TextField::kReadOnly) {
+        field.invalidateExtent();           // the caret needs room
+        if (!on) takeWaitingFormat(field);  // and the colour of the text there
+    }
     if (flag == TextField::kPassword) {
         field.invalidateMetrics();
         relayoutText(field);
@@ -56,15 +59,20 @@ void changeSmoothing(TextField& field, int32_t TextRenderSettings::*setting, int
 void replaceSelection(TextField& field, std::u16string_view codes) {
     std::u16string text(codes);
     std::ranges::replace(text, u'\r', u'\n');
+    takeWaitingFormat(field);
     insertText(field, text);
 }
 
 void replaceText(TextField& field, int32_t begin, int32_t end, std::u16string_view codes) {
     if (begin < 0 || begin > end) return;
     const TextRange selected = selectedRange(field);
+    // Where the user has clicked into a text that he cannot change makes no difference here.
+    const int32_t clicked = std::exchange(field.formatSource, -1);
+    if (clicked >= 0) setSelection(field, 0, 0, kNoScroll);
     setSelection(field, begin, end, kNoScroll | kTakeFormat);
     replaceSelection(field, codes);
     setSelection(field, selected.begin, selected.end, kNoScroll);
+    field.formatSource = clicked;
 }
 
 // --- Sizes and scrolling

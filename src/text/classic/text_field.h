@@ -159,6 +159,8 @@ class TextField final : public GCFinalizable, public TextContent, public FieldLo
     bool caretOn = false;  // the phase of its blinking
     bool overwriteMode = false;
     bool formatFromSelection = false;  // `defaultFormat` is that of the text at the caret
+    // The letter that it waits to be taken from, where the user has clicked but cannot type; -1: none.
+    int32_t formatSource = -1;
 
     // --- Mouse
     bool mouseSelecting = false;

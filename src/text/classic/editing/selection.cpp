@@ -1,6 +1,7 @@
 #include "text/classic/editing/selection.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "text/classic/lines/line_breaks.h"
 #include "text/classic/lines/line_geometry.h"
@@ -38,14 +39,21 @@ void takeFormatAtCaret(TextField& field) {
     } else if (version == 8 && field.mouseSelecting) {
         index = std::max(index - 1, 0);
     }
-    const TextCell* cell = nearestLetter(field, index);
-    if (!cell) return;
-    field.defaultFormat = field.formats[cell->format];
-    if (version >= 9) field.defaultParagraphFormat = field.paragraphFormats[cell->paragraphFormat];
-    field.formatFromSelection = true;
+    // Behind the text's end there is no letter; whoever marks all keeps the last one that he has passed.
+    if (field.cellAt(index) || field.formatSource < 0) field.formatSource = index;
+    if (field.isEditable()) takeWaitingFormat(field);  // else once it is needed
 }
 
 }  // namespace
+
+void takeWaitingFormat(TextField& field) {
+    const TextCell* cell = nearestLetter(field, std::exchange(field.formatSource, -1));
+    if (!cell) return;
+    field.defaultFormat = field.formats[cell->format];
+    if (field.movieVersion() >= 9)
+        field.defaultParagraphFormat = field.paragraphFormats[cell->paragraphFormat];
+    field.formatFromSelection = true;
+}
 
 void setSelection(TextField& field, int32_t start, int32_t end, uint32_t options) {
     start = std::clamp(start, 0, field.textLength());
@@ -110,7 +118,9 @@ void onFocusLost(TextField& field) {
         field.savedSelectionStart = field.selectionStart;
         field.savedSelectionEnd = field.selectionEnd;
     }
-    if (!field.alwaysShowSelection) setSelection(field, 0, 0, kNoScroll);
+    if (field.alwaysShowSelection) return;
+    setSelection(field, 0, 0, kNoScroll);
+    field.formatSource = -1;
 }
 
 // --- Places

@@ -15,6 +15,7 @@ enum SelectionOption : uint32_t {
     kEndsLine = 4,    // see TextField::caretEndsLine
 };
 void setSelection(TextField& field, int32_t start, int32_t end, uint32_t options = kTakeFormat);  // clamps
+void takeWaitingFormat(TextField& field);  // see TextField::formatSource
 TextRange selectedRange(const TextField& field);
 TextPosition caretPosition(const TextField& field);
 

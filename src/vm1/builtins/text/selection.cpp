@@ -121,6 +121,7 @@ void select(Ork1NativeCall& call) {
     TextField* field = focusedField(call);
     if (!field) return;
     setSelection(*field, start, end);
+    takeWaitingFormat(*field);
     showChange(*field);
 }
 
