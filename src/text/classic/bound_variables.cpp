@@ -106,14 +106,18 @@ struct Variable {
         if (owner && !mayUse(field, *owner)) owner = nullptr;
     }
 
+    // A plain value, such as `false` until somebody logs in, has members but takes none.
+    bool canBeMade() const { return owner && !owner->isWrapper(); }
+
     Ork1Object* owner = nullptr;  // null: there is none
     Ork1Atom name;
 };
 
-Ork1Atom read(const TextField& field, const Variable& variable) {
+Ork1Atom read(const TextField& field, const Variable& variable, bool* isThere = nullptr) {
     Ork1Atom value;
     const ChooserRights rights(field);
-    field.player.ork1->getMemberOrVariable(variable.owner, variable.name, &value);
+    const bool found = field.player.ork1->getMemberOrVariable(variable.owner, variable.name, &value);
+    if (isThere) *isThere = found;
     return value;
 }
 
@@ -164,6 +168,7 @@ void keepValue(TextField& field, Ork1Object& owner, Ork1Atom name, Ork1Atom valu
             record->setValue(value = Ork1Atom::string(copy));
     }
     field.variableValue = value;
+    field.hasUnstoredText = false;
 }
 
 TextField* fieldOfWrapper(Ork1Object& wrapper) {
@@ -289,6 +294,7 @@ void unbindVariable(TextField& field) {
     std::erase(field.player.boundText->toRead, &field);
     field.boundVariablePath.clear();
     field.variableValue = Ork1Atom::undefined();
+    field.hasUnstoredText = false;
     if (byName.empty() && field.player.ork1) listen(*field.player.ork1, false);
 }
 
@@ -322,8 +328,9 @@ void updateFromVariable(TextField& field) {
 void storeToVariable(TextField& field) {
     if (field.boundVariablePath.empty()) return;
     const FieldScope scope(field);
-    if (const std::optional<std::string> text = getHtmlTextProperty(field))
-        store(field, Variable(field, scope), *text);
+    const Variable variable(field, scope);
+    field.hasUnstoredText = !variable.canBeMade();
+    if (const std::optional<std::string> text = getHtmlTextProperty(field)) store(field, variable, *text);
 }
 
 SecurityContext* ownerOfVariable(TextField& field) {
@@ -358,7 +365,12 @@ static bool readVariableAnew(TextField& field) {
     const Variable variable(field, scope);
     if (!variable.owner) return true;
     if (tellsOfStores(*variable.owner, variable.name)) return false;
-    const Ork1Atom value = read(field, variable);
+    bool isThere = false;
+    const Ork1Atom value = read(field, variable, &isThere);
+    if (!isThere && field.initialText && !field.hasUnstoredText && variable.canBeMade()) {
+        updateFromVariable(field);  // an object that has come after the field gets its text, too
+        showChange(field);
+    }
     if (value.isUndefined() || isSame(*field.player.ork1, value, field.variableValue)) return true;
     const OwnedText text = field.player.ork1->toCString(value.plain());
     if (field.boundVariablePath.empty() || !text) return true;  // a script has taken the field away

@@ -138,7 +138,9 @@ class Ork1Object : public GCRefCounted {
 
     // --- ork1_object.cpp: records and the extension block
     Player& player() const { return *GC::of(this)->player; }
-    bool isWrapper() const { return kind == kStringObject || kind == kNumberObject; }
+    bool isWrapper() const {
+        return kind == kStringObject || kind == kNumberObject || kind == kBooleanObject;
+    }
     void clearProperties();  // for a root clip that is used again
     Ork1Extension& ensureExtension();
     void setAttachedName(Ork1Atom name);

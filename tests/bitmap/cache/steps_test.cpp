@@ -665,6 +665,9 @@ addEventListener('enterFrame', function(e:Event):void { switch (++n) { )",
             "= "
             "new StyleSheet(); break; case 3: t.styleSheet = null; break; case 5: t.text = t.text;" +
             end,
+        // The object of its variable is another one, which gets what it said from the start
+        "#movie 8 80x60 12\n#tag 37 $field 68 00 06 40 00 00 C8 00 88 48 \"user.name\" 00 \"i\" 00\n"
+        "#place field f 1 5 5\nuser = {name: 'Wolf'};\n#frame +2\nuser = {};\n#frame +2\nstop();\n",
         // A mask that lies on no stage, in a clip that plays
         od3 +
             "#clip part\n#place red - 1\n#end\n#clip loop\n#place part - 6\n#frame\n#end\n#class loop "
