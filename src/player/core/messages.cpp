@@ -79,9 +79,9 @@ void Player::logPolicyFile(MessageKind kind, Message message, const char* a, con
                            : kind == kWarning   ? Message::kPrefixWarning
                                                 : Message::kPrefixError;
     if (globals->config.policyFileLog) {
-        CharBuffer line;
-        line.format("%s%s\n", messageText(prefix), fill(messageText(message), {a, b, c}).c_str());
-        globals->writeLogFile("policyfiles.txt", line.text(), FileSystem::kAppend);
+        const std::string line = messageText(prefix) + fill(messageText(message), {a, b, c});
+        globals->writeLogFile("policyfiles.txt", (line + "\n").c_str(), FileSystem::kAppend);
+        if (kind == kInformation) debug_calls::trace(*this, line.c_str());
     }
     if (kind != kInformation) logMessage(kind, message, a, b, c);
 }

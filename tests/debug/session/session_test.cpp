@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "debug/profiler/profiler_output.h"
+#include "player/core/messages.h"
 #include "tests/debug/profiler/profile_reader.h"
 #include "tests/debug/session/debugger_fixture.h"
 #include "vm1/ork1_machine.h"
@@ -287,6 +288,21 @@ TEST_F(DebuggerTest, AProfileGoesToTheDebuggerWhole) {
         ASSERT_TRUE(player->debuggerSession->connect(true));
         play();  // the player waits for the first command
     }
+}
+
+TEST_F(DebuggerTest, HearsEachLineOfThePolicyLogOnce) {
+    stops("trace(1);\n", 0, [](int) {});
+    peer.take();
+    for (const bool isWritten : {false, true}) {
+        globals.config.policyFileLog = isWritten;
+        player->logPolicyFile(Player::kInformation, Message::kPolicyFileCounts, "http://a/all.xml");
+        player->logPolicyFile(Player::kWarning, Message::kPolicyNoContentType, "http://a/all.xml");
+    }
+    player->debuggerSession->drain();
+    std::string heard;
+    for (const PeerMessage& message : peer.take()) heard += message.text(0) + "\n";
+    const std::string warning = "[2 62] The policy file http://a/all.xml has no content type.\n";
+    EXPECT_EQ(heard, warning + "Note: The policy file http://a/all.xml counts.\n" + warning);
 }
 
 TEST_F(DebuggerTest, TheWindowClosesWhileAScriptWaits) {
