@@ -339,9 +339,13 @@ SecurityContext* ownerOfVariable(TextField& field) {
     return variable.owner ? variable.owner->securityContext : nullptr;
 }
 
-static bool tellsOfStores(Ork1Object& owner, Ork1Atom name) {
-    const Ork1Property* record = owner.getDisplayObject() ? owner.findProperty(name) : nullptr;
-    return record && !(record->attributes() & kHasHooks);
+// A clip tells under its own path, not under that of a variable that holds it.
+static bool tellsOfStores(const TextField& field, const Variable& variable) {
+    Timeline* const clip = variable.owner->getDisplayObject();
+    const Ork1Property* record = clip ? variable.owner->findProperty(variable.name) : nullptr;
+    const std::string& path = field.boundVariablePath;
+    return record && !(record->attributes() & kHasHooks) &&
+           isBoundTo(field, fullPath(field.player, clip, path.c_str() + path.rfind(':') + 1));
 }
 
 static bool isSame(Ork1Machine& machine, Ork1Atom a, Ork1Atom b) {
@@ -355,8 +359,7 @@ void storeTypedText(TextField& field) {
     if (field.boundVariablePath.empty() || field.autoSize == TextField::kFixedSize) return;
     const FieldScope scope(field);
     const Variable variable(field, scope);
-    if (variable.owner && !tellsOfStores(*variable.owner, variable.name))
-        field.variableValue = read(field, variable);
+    if (variable.owner && !tellsOfStores(field, variable)) field.variableValue = read(field, variable);
 }
 
 // False: it tells of its changes, and need not be read.
@@ -364,7 +367,7 @@ static bool readVariableAnew(TextField& field) {
     const FieldScope scope(field);
     const Variable variable(field, scope);
     if (!variable.owner) return true;
-    if (tellsOfStores(*variable.owner, variable.name)) return false;
+    if (tellsOfStores(field, variable)) return false;
     bool isThere = false;
     const Ork1Atom value = read(field, variable, &isThere);
     if (!isThere && field.initialText && !field.hasUnstoredText && variable.canBeMade()) {
