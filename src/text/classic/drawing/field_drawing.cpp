@@ -96,10 +96,14 @@ class LineDrawing {
         return toLayoutUnits(std::round(field_.textRect.ymin + distance));
     }
 
-    // Only lines that do not wrap are sure to be cut off. A glyph may reach back a little.
+    // Only lines that do not wrap are sure to be cut off. A glyph may reach a little beyond its place.
     bool isBeyondView(double x) const {
         return !field_.hasFlag(TextField::kWordWrap) &&
                x - scrolled_ > field_.textRect.xmax + (baseline_ - top_);
+    }
+    bool isBeforeView(double x) const {
+        return !field_.hasFlag(TextField::kWordWrap) &&
+               x - scrolled_ < field_.textRect.xmin - (baseline_ - top_);
     }
 
     void drawLine() {
@@ -180,6 +184,7 @@ class LineDrawing {
 
     // Of the run between those offsets.
     void drawRun(const SeenPart& part, int32_t runBegin, int32_t runEnd) {
+        if (isBeforeView(part.right)) return;
         ShownRun run(field_, line(), runBegin, runEnd,
                      part.runsLeft ? std::optional(kLeftwardMark) : std::nullopt);
         if (part.begin != runBegin || part.end != runEnd) run.cut(part.begin - runBegin, part.end - runBegin);
