@@ -122,10 +122,11 @@ int32_t insertLines(TextField& field, TextPosition* at, TextCells cells, TextSou
             field.line(at->line).invalidate();
             field.insertLine(at->line);
         }
-        const TextLine& line = field.line(at->line);
         const int32_t end = at->offset + static_cast<int32_t>(part.size());
-        if (overwrites && end < line.shownCount() && isSecondOfPair(field, line.cells[end].code))
-            field.removeCells({at->line, end}, 1);  // with its other half
+        if (overwrites && end < field.line(at->line).shownCount()) {
+            const int32_t index = field.charIndexAt(at->line, end);
+            field.removeCells({at->line, end}, endOfTyped(field, index) - index);
+        }
         field.insertCells(*at, part, overwrites);
         count += static_cast<int32_t>(part.size());
         at->offset += static_cast<int32_t>(part.size());

@@ -181,13 +181,22 @@ int32_t nextCharacter(const TextField& field, int32_t index) {
     return std::min(index, length);
 }
 
-int32_t previousTyped(const TextField& field, int32_t index) {
+static bool isSymbol(const TextField& field, int32_t start, int32_t end) {
     constexpr char16_t kFirstSymbol = 0x2000, kBehindSymbols = 0x2E80, kKeycap = 0x20E3;
+    const char16_t first = codeAt(field, start);
+    return (first >= kFirstSymbol && first < kBehindSymbols) || (first & 0xFC00) == 0xD800 ||
+           codeAt(field, end - 1) == kKeycap;
+}
+
+int32_t previousTyped(const TextField& field, int32_t index) {
     const int32_t start = previousCharacter(field, index);
-    const char16_t first = codeAt(field, start), last = codeAt(field, index - 1);
-    const bool isSymbol = (first >= kFirstSymbol && first < kBehindSymbols) || (first & 0xFC00) == 0xD800;
-    if (isSymbol || last == kKeycap) return start;
-    return std::max(index - 1 - isSecondOfPair(field, last), 0);
+    if (isSymbol(field, start, index)) return start;
+    return std::max(index - 1 - isSecondOfPair(field, codeAt(field, index - 1)), 0);
+}
+
+int32_t endOfTyped(const TextField& field, int32_t index) {
+    const int32_t start = startOfUnit(field, index), end = nextCharacter(field, index);
+    return start < index && isSymbol(field, start, end) ? end : index;
 }
 
 int32_t previousWordStart(const TextField& field, int32_t index) {

@@ -36,6 +36,7 @@ int32_t previousCharacter(const TextField& field, int32_t index);
 int32_t nextCharacter(const TextField& field, int32_t index);
 // For Backspace: letters lose their marks one by one, as they were typed; emoji go as a whole.
 int32_t previousTyped(const TextField& field, int32_t index);
+int32_t endOfTyped(const TextField& field, int32_t index);  // of an emoji around the index; else the index
 int32_t previousWordStart(const TextField& field, int32_t index);
 int32_t nextWordEnd(const TextField& field, int32_t index);
 TextRange wordAround(const TextField& field, int32_t index);

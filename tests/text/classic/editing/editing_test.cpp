@@ -216,11 +216,15 @@ TEST_F(Editing, SurrogatePairsStayWhole) {
     EXPECT_EQ(state(), "|\U0001F601");
     press(Key::kDelete);
     EXPECT_EQ(state(), "|");
-    type(U"\U0001F600b");
-    setSelection(f, 0, 0);
     press(Key::kInsert);
-    type(U"a");  // over it
-    EXPECT_EQ(state(), "a|b");
+    for (const char32_t* emoji : {U"\U0001F600b", U"\U0001F1E9\U0001F1EAb"}) {
+        setSelection(f, 0, 2);
+        press(Key::kDelete);
+        type(emoji);
+        setSelection(f, 0, 0);
+        type(U"a");  // over it
+        EXPECT_EQ(state(), "a|b");
+    }
 }
 
 TEST_F(Editing, Commands) {
