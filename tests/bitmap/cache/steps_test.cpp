@@ -229,6 +229,27 @@ class StepsTest : public PictureTest {
     }
 };
 
+// It loads itself, and shows the content beside the Loader.
+TEST_F(StepsTest, UnloadedContentThatStillShowsStaysWhole) {
+    play(R"(#movie 10 80x60 12 od3
+var kept:Sprite = new Sprite(), red:Shape = new Shape(), cover:Shape = new Shape();
+red.graphics.beginFill(0xFF0000); red.graphics.drawRect(0, 0, 40, 30);
+cover.graphics.beginFill(0xFF); cover.graphics.drawRect(0, 0, 10, 10); cover.x = 50; cover.y = 35;
+function show(e:Event):void { addChild(loader.content); addChild(cover); addEventListener("enterFrame", step); }
+function step(e:Event):void { if (++steps == 3) loader.unloadAndStop(); if (steps == 6) cover.x = cover.y = 0; }
+var loader:Loader = new Loader(), steps:int = 0;
+if (parent is Loader) {
+    kept.addChild(red); kept.x = 30; kept.y = 20; kept.cacheAsBitmap = true; addChild(kept);
+} else {
+    loader.contentLoaderInfo.addEventListener("complete", show);
+    loader.loadBytes(loaderInfo.bytes);
+}
+)");
+    for (int frame = 0; frame < 12; ++frame) next();
+    EXPECT_EQ(at(5, 5), 0xFFu);
+    EXPECT_EQ(at(55, 40), 0xFF0000u);
+}
+
 // What a script sets in each frame though it is there already.
 TEST_F(StepsTest, WhatIsSetToTheValueThatItHasIsNotPaintedAnew) {
     const std::string objects3 = R"(

@@ -145,7 +145,10 @@ void stopContent(PlayerVmCore& core, DisplayObject& root, const Movie& caller) {
     const Movie* const lasting = isLoadedBy(&caller, movieOf(root)) ? nullptr : &caller;
     for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
         object->freeRenderCache();
-        if (object->ext->bitmapCache) object->ext->bitmapCache->releaseSurfaces();
+        if (object->ext->bitmapCache) {
+            object->ext->bitmapCache->releaseSurfaces();
+            object->invalidate();  // it may show elsewhere
+        }
         if (!object->hasOwnTimeline()) continue;
         Timeline& timeline = *object->timeline;
         timeline.stop();
