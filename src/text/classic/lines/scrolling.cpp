@@ -74,7 +74,8 @@ int32_t getVisibleLineCount(TextField& field) {
 // --- Sideways
 
 int32_t hscrollStep(const TextField& field) {
-    return std::max(field.textRect.width() / 4, 16);
+    const int32_t least = field.hasFlag(TextField::kUseOutlines) ? 16 : 1;  // twips, or a pixel
+    return std::max(field.textRect.width() / 4, least);
 }
 
 int32_t getMaxHScroll(TextField& field) {
@@ -104,27 +105,23 @@ int32_t scrolledBy(TextField& field, int32_t line) {
     return (isWhole ? 0 : beyond) - field.hscroll;
 }
 
-// What lies behind it is scrolled to. The caret behind a line that is aligned to the right always stands at
-// the edge.
-static int32_t rightLimit(TextField& field, int32_t line) {
-    constexpr int32_t kCaretRoom = 4;
-    const bool grows = field.autoSize != TextField::kFixedSize && field.movieVersion() >= 9;
-    const bool endsAtEdge = field.paragraphFormatOfLine(line).align == ParagraphFormat::kRight;
-    return field.textRect.xmax - (grows || endsAtEdge ? 0 : kCaretRoom);
-}
-
 static bool hasRoomAcross(TextField& field) {
     for (int32_t line = 0; line < field.lineCount(); ++line) {
         int32_t end;
         getCharX(field, line, 0, &end);
-        if (end > rightLimit(field, line)) return false;
+        if (end > field.textRect.xmax) return false;
     }
     return true;
 }
 
+// Lines that all fit are never scrolled: the caret behind them waits at the edge.
+static void scrollAsNeeded(TextField& field, int32_t x) {
+    setHScroll(field, x > 0 && hasRoomAcross(field) ? 0 : x);
+}
+
 void keepTextInView(TextField& field) {
     setScroll(field, field.scroll);
-    if (field.hscroll > 0) setHScroll(field, hasRoomAcross(field) ? 0 : field.hscroll);
+    scrollAsNeeded(field, field.hscroll);
 }
 
 void scrollToCaret(TextField& field) {
@@ -137,19 +134,11 @@ void scrollToCaret(TextField& field) {
     }
     if (field.hasFlag(TextField::kWordWrap)) return;
 
-    if (field.hscroll > 0 && hasRoomAcross(field)) return setHScroll(field, 0);
     const int32_t x = toLayoutUnits(getCaretX(field, line, offset)) - scrolledBy(field, line);
     const int32_t step = hscrollStep(field);
-    auto inSteps = [step](int32_t distance) { return (distance + step - 1) / step * step; };
-    const int32_t limit = rightLimit(field, line);
-    if (beginsAtRight(field, line)) {
-        setHScroll(field, field.hscroll + inSteps(std::max(field.textRect.xmin - x, 0)) -
-                              inSteps(std::max(x - field.textRect.xmax, 0)));
-    } else if (x >= limit) {
-        setHScroll(field, field.hscroll + inSteps(x - limit));
-    } else {
-        setHScroll(field, field.hscroll - inSteps(std::max(field.textRect.xmin - x, 0)));
-    }
+    auto inSteps = [step](int32_t beyond) { return (std::max(beyond, 0) + step - 1) / step * step; };
+    const int32_t ahead = inSteps(x - field.textRect.xmax) - inSteps(field.textRect.xmin - x);
+    scrollAsNeeded(field, field.hscroll + (beginsAtRight(field, line) ? -ahead : ahead));
 }
 
 // --- Telling scripts

@@ -463,10 +463,10 @@ TEST_F(LayoutTest, ScrollsSidewaysByQuarters) {
 }
 
 // What is typed at its edge stays in view, and the text comes back when it has room again.
-TEST_F(LayoutTest, ATextAlignedToTheRightFollowsItsCaret) {
-    for (const bool outlines : {false, true}) {
-        TextField& f = place({.flags = outlines * TextField::kUseOutlines});
-        f.defaultParagraphFormat.align = ParagraphFormat::kRight;
+TEST_F(LayoutTest, OnlyATextThatIsTooLongFollowsItsCaret) {
+    for (int i = 0; i < 12; ++i) {
+        TextField& f = place({.flags = i % 2 * TextField::kUseOutlines, .width = i < 6 ? 22 : 84});
+        f.defaultParagraphFormat.align = i / 2 % 3;
         for (int step = -60; step < 60; ++step) {
             if (step < 0) {
                 insertText(f, u"w");
@@ -476,10 +476,13 @@ TEST_F(LayoutTest, ATextAlignedToTheRightFollowsItsCaret) {
             validateLayout(f);
             scrollToCaret(f);
             const double caret = getCharX(f, 0, f.textLength()) - f.hscroll;
-            ASSERT_GE(caret, f.textRect.xmin) << step;
-            ASSERT_LE(caret, f.textRect.xmax) << step;
-            ASSERT_EQ(f.hscroll > 0, getTextWidth(f) > f.textRect.width()) << step;
+            ASSERT_GE(caret, f.textRect.xmin) << i << ", " << step;
+            ASSERT_LE(caret, f.textRect.xmax) << i << ", " << step;
+            ASSERT_EQ(f.hscroll > 0, getTextWidth(f) > f.textRect.width()) << i << ", " << step;
         }
+        insertText(f, u"i ");
+        scrollToCaret(f);
+        EXPECT_EQ(f.hscroll, 0) << i;  // behind a blank that hangs over the edge it waits there
     }
 }
 
