@@ -38,6 +38,7 @@ class DevicePainter final : public FieldPainter {
     void drawLine(const Area& line, uint32_t color) override {
         picture_.drawLine(place_(line.left, line.top), place_(line.right, line.bottom), color);
     }
+    double lineWidth() const override { return 1 / place_.scaleX; }
     LetterSize letterSize() const override { return place_.letterSize(); }
     void drawText(const ShownRun& run, double x, int32_t baseline, std::optional<uint32_t> color) override {
         drawDeviceText(field_, picture_, run, {place_, x, baseline}, color);

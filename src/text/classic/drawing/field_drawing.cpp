@@ -263,9 +263,8 @@ class LineDrawing {
         const int32_t count = line().shownCount();
         const bool byText = field_.movieVersion() < 9 && count > 0;
         const Rect& area = field_.textRect;
-        // Blanks hang over the edge, and the caret waits there: for device fonts, in the last column of
-        // pixels.
-        const double edge = area.xmax - !field_.hasFlag(TextField::kUseOutlines);
+        // Blanks hang over the edge, and the caret waits there.
+        const double edge = area.xmax - painter_.lineWidth();
         const double wanted =
             onPage(getCaretX(field_, index_, caret_.offset, painter_.letterSize()) - scrolled_);
         const double x = std::max(std::min(wanted, edge), double(area.xmin));
@@ -294,6 +293,7 @@ class GroundFinder final : public FieldPainter {
     bool shows(int32_t top, int32_t bottom) const override { return painter_.shows(top, bottom); }
     void fillArea(const Area& area, uint32_t) override { grounds.push_back(area); }
     void drawLine(const Area&, uint32_t) override {}
+    double lineWidth() const override { return painter_.lineWidth(); }
     LetterSize letterSize() const override { return painter_.letterSize(); }
     void drawText(const ShownRun&, double, int32_t, std::optional<uint32_t>) override {}
     bool finish() override { return true; }

@@ -27,6 +27,7 @@ class FieldPainter {
     virtual bool shows(int32_t top, int32_t bottom) const = 0;  // false: nothing between them can be seen
     virtual void fillArea(const Area& area, uint32_t color) = 0;
     virtual void drawLine(const Area& line, uint32_t color) = 0;  // one pixel wide; level or upright
+    virtual double lineWidth() const = 0;                         // of an upright one, right of its place
     virtual LetterSize letterSize() const = 0;
     // Without a colour each letter has its own.
     virtual void drawText(const ShownRun& run, double x, int32_t baseline, std::optional<uint32_t> color) = 0;

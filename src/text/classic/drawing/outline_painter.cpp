@@ -84,6 +84,7 @@ class OutlinePainter final : public FieldPainter {
         drawing_.setLine({}, nullptr);
     }
 
+    double lineWidth() const override { return 0; }  // it has its middle there
     LetterSize letterSize() const override { return letterSize_; }
 
     void drawText(const ShownRun& run, double x, int32_t baseline, std::optional<uint32_t> wanted) override {

@@ -1,6 +1,7 @@
 #include "display/display_list.h"
 #include "player/core/input.h"
 #include "tests/text/classic/field_test.h"
+#include "text/classic/editing/selection.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/scrolling.h"
 #include "text/classic/set_text.h"
@@ -208,6 +209,27 @@ TEST_F(DrawingTest, TheCaretStaysInSightWhileBlanksAreTyped) {
                 scrollToCaret(f);
                 EXPECT_NE(rowOfPixels(true), rowOfPixels(false)) << align << ' ' << flags << ' ' << blanks;
             }
+        }
+    }
+}
+
+// Where the line goes on beyond it, nothing is seen outside the text's area.
+TEST_F(DrawingTest, TheCaretIsSeenAtTheEdgeInWindowsOfEverySize) {
+    for (const double scale : {0.5, 0.67, 0.75, 0.9, 1.0, 2.0}) {
+        TextField& f = place({.flags = 0, .width = 60});
+        append(u"is longer than its field is wide");
+        player->input.focus.object = f.displayObject;
+        player->resize(int32_t(120 * scale), int32_t(80 * scale));
+        const auto rowOfPixels = [&](bool caretOn) {
+            f.caretOn = caretOn;
+            repaint();
+            std::vector<uint32_t> row;
+            for (int x = 0; x < int(60 * scale); ++x) row.push_back(at(x, int(3 * scale)));
+            return row;
+        };
+        for (int32_t i = 0; i <= f.textLength(); ++i) {
+            setSelection(f, i, i);
+            EXPECT_NE(rowOfPixels(true), rowOfPixels(false)) << scale << ' ' << i;
         }
     }
 }
