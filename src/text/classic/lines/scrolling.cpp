@@ -96,20 +96,24 @@ void setHScroll(TextField& field, int32_t x) {
     move(field, &TextField::hscroll, !allowed || x <= 0 ? 0 : std::min(x, getMaxHScroll(field)));
 }
 
+// Letters are seen in the gutter, too, unless more of their line is hidden there.
+static int32_t farthestSeenEnd(const TextField& field) {
+    return field.textRect.xmax + scaleToDevice(field, TextField::kGutter);
+}
+
 int32_t scrolledBy(TextField& field, int32_t line) {
     if (field.hasFlag(TextField::kWordWrap) || !beginsAtRight(field, line)) return field.hscroll;
     int32_t end;
     getCharX(field, line, 0, &end);
-    const int32_t beyond = end - field.textRect.xmax;
-    const bool isWhole = beyond <= scaleToDevice(field, TextField::kGutter);
-    return (isWhole ? 0 : beyond) - field.hscroll;
+    return (end <= farthestSeenEnd(field) ? 0 : end - field.textRect.xmax) - field.hscroll;
 }
 
 static bool hasRoomAcross(TextField& field) {
+    const int32_t farthest = farthestSeenEnd(field);
     for (int32_t line = 0; line < field.lineCount(); ++line) {
         int32_t end;
         getCharX(field, line, 0, &end);
-        if (end > field.textRect.xmax) return false;
+        if (end > farthest) return false;
     }
     return true;
 }

@@ -465,7 +465,7 @@ TEST_F(LayoutTest, ScrollsSidewaysByQuarters) {
 // What is typed at its edge stays in view, and the text comes back when it has room again.
 TEST_F(LayoutTest, OnlyATextThatIsTooLongFollowsItsCaret) {
     for (int i = 0; i < 12; ++i) {
-        TextField& f = place({.flags = i % 2 * TextField::kUseOutlines, .width = i < 6 ? 22 : 84});
+        TextField& f = place({.flags = i % 2 * TextField::kUseOutlines, .width = i < 6 ? 19 : 83});
         f.defaultParagraphFormat.align = i / 2 % 3;
         for (int step = -60; step < 60; ++step) {
             if (step < 0) {
@@ -477,8 +477,9 @@ TEST_F(LayoutTest, OnlyATextThatIsTooLongFollowsItsCaret) {
             scrollToCaret(f);
             const double caret = getCharX(f, 0, f.textLength()) - f.hscroll;
             ASSERT_GE(caret, f.textRect.xmin) << i << ", " << step;
-            ASSERT_LE(caret, f.textRect.xmax) << i << ", " << step;
-            ASSERT_EQ(f.hscroll > 0, getTextWidth(f) > f.textRect.width()) << i << ", " << step;
+            const int32_t gutter = scaleToDevice(f, TextField::kGutter);  // letters are seen there, too
+            ASSERT_LE(caret, f.textRect.xmax + gutter) << i << ", " << step;
+            ASSERT_EQ(f.hscroll > 0, getTextWidth(f) > f.textRect.width() + gutter) << i << ", " << step;
         }
         insertText(f, u"i ");
         scrollToCaret(f);
