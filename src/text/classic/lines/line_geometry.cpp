@@ -211,8 +211,9 @@ int32_t heightOfLines(TextField& field, int32_t count) {
     return toLayoutUnits(std::round(sumOfHeights(field, count)));
 }
 
+// Scripts know the height of a text in whole pixels, and make fields as high: less than one may be missing.
 bool isInView(const TextField& field, double bottom) {
-    return bottom <= field.textRect.height();
+    return bottom - field.textRect.height() < unitsPerPixel(field);
 }
 
 Rect LetterReach::around(const Rect& area) const {
