@@ -1,12 +1,16 @@
+#include <algorithm>
 #include <cmath>
+#include <optional>
 #include <string>
 
 #include "player/core/player.h"
 #include "player/movie/movie.h"
+#include "text/classic/drawing/embedded_font.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/script_properties.h"
 #include "text/classic/script_text_format.h"
 #include "text/classic/set_text.h"
+#include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/builtins/text/text_field_class.h"
@@ -28,6 +32,14 @@ bool isEmbedded(const Movie& movie, const TextFormatRecord& record, int version)
     return *name && (movie.findExport(name) || (font && font->glyphCount));
 }
 
+// Fonts that a movie has for its static texts lack most: beside them, fields use the device's.
+bool hasLetters(const TextField& field, const TextFormatRecord& record, const std::string& text) {
+    const std::optional<EmbeddedFont> font = findEmbeddedFont(field, record);
+    return font && std::ranges::all_of(bytesToCodes(text, field.movieVersion()), [&](char16_t code) {
+               return code < u' ' || font->glyphIndexOfChar(code) != EmbeddedFont::kNoGlyph;
+           });
+}
+
 Extent measureInClip(Ork1Machine& machine, DisplayObject& clip, const ScriptTextFormat& format,
                      const std::string& text, int32_t wrapWidth) {
     constexpr int32_t kDepth = 0x104000, kHeight = 100;
@@ -36,8 +48,10 @@ Extent measureInClip(Ork1Machine& machine, DisplayObject& clip, const ScriptText
     if (!field) return {};
     TextFormatRecord record;
     format.applyToRecord(&record, machine.version());
-    const Movie& main = mainMovieSeenFrom(clip.timeline, machine.player);
-    field->setFlag(TextField::kUseOutlines, isEmbedded(main, record, machine.version()));
+    const Movie &own = *field->movie(), &main = mainMovieSeenFrom(clip.timeline, machine.player);
+    field->setFlag(TextField::kUseOutlines,
+                   isEmbedded(main, record, machine.version()) ||
+                       (isEmbedded(own, record, machine.version()) && hasLetters(*field, record, text)));
     field->setFlag(TextField::kWordWrap, wrapWidth != 0);
     setNewTextFormat(*field, format);
     setText(*field, text, false);
