@@ -229,8 +229,10 @@ LetterReach reachOfLetters(TextField& field) {
     for (int32_t index = field.scroll; index < field.lineCount(); ++index) {
         const LineMetrics& metrics = computeLineMetrics(field, index);
         const double bottom = top + metrics.ascent + metrics.descent;
-        const bool fits = isInView(field, bottom);
-        if (!fits && index > field.scroll) break;
+        // A field that is as high as its only line is lower than the letters where the leading is negative.
+        const bool isFirst = index == field.scroll;
+        const bool fits = isInView(field, isFirst ? std::min(bottom, metrics.height) : bottom);
+        if (!fits && !isFirst) break;
         const Outreach letters = outreachOf(field, field.line(index), metrics);
         const auto include = [](int32_t& side, double length) {
             side = std::max(side, toLayoutUnits(std::ceil(length)));

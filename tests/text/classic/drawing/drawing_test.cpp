@@ -299,13 +299,14 @@ TEST_F(DrawingTest, CapitalsKeepTheirAccentsInTheFirstLine) {
 // Some lean over the end of their line or hang below it. What does not fit stays hidden.
 TEST_F(DrawingTest, LettersAreWholeAtAllSidesOfATightField) {
     const std::u16string deep = u"\u064A\u064D";  // Arabic, with a vowel sign below
-    const std::tuple<std::u16string, uint32_t, ParagraphFormat::Align> cases[] = {
-        {u"W", TextFormatRecord::kItalic, ParagraphFormat::kRight},
-        {u"jf", TextFormatRecord::kItalic, ParagraphFormat::kLeft},
-        {deep, TextFormatRecord::kItalic, ParagraphFormat::kRight},
-        {deep, 0, ParagraphFormat::kLeft},
-        {u"i\u0360", 0, ParagraphFormat::kLeft}};  // a tilde that goes on over the next letter
-    for (const auto& [text, style, align] : cases) {
+    const std::tuple<std::u16string, uint32_t, ParagraphFormat::Align, int32_t> cases[] = {
+        {u"W", TextFormatRecord::kItalic, ParagraphFormat::kRight, 0},
+        {u"jf", TextFormatRecord::kItalic, ParagraphFormat::kLeft, 0},
+        {deep, TextFormatRecord::kItalic, ParagraphFormat::kRight, 0},
+        {deep, 0, ParagraphFormat::kLeft, 0},
+        {u"i\u0360", 0, ParagraphFormat::kLeft, 0},  // a tilde that goes on over the next letter
+        {u"gy", 0, ParagraphFormat::kLeft, -200}};
+    for (const auto& [text, style, align, leading] : cases) {
         Point room{90, 60};
         const auto draw = [&](ParagraphFormat::Align at) {
             TextField& f = place({.flags = 0, .width = room.x, .height = room.y});
@@ -313,6 +314,7 @@ TEST_F(DrawingTest, LettersAreWholeAtAllSidesOfATightField) {
             f.defaultFormat.init("_serif", -600, 0, 0xFF000000, 8);
             f.defaultFormat.styleFlags |= style;
             f.defaultParagraphFormat.align = at;
+            f.defaultParagraphFormat.leading = leading;
             append(text);
             repaint();
             const Rect ink = inked();
