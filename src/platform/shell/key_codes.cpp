@@ -133,7 +133,9 @@ KeyEvent buildKeyEvent(uint32_t character, uint8_t key, uint32_t modifiers) {
     // Signs have the numbers of arrows and other keys. Some keyboards have them where others have letters.
     const bool isSign = character < 0x80 && !std::isalnum(int(character));
     const bool isSignForLetter = isSign && found.kind == kPlain && std::isalpha(kScriptCodes[key]);
-    if (found.kind == kFixedCode) {
+    if (character < 0x80 && std::isalpha(int(character))) {
+        event.knownScriptKeyCode = int32_t(character & ~0x20u);  // wherever the keyboard has the letter
+    } else if (found.kind == kFixedCode) {
         event.knownScriptKeyCode = found.code;
     } else if (key == host::kNoKey) {
         event.knownScriptKeyCode = isSign ? 0 : -1;

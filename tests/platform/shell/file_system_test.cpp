@@ -192,9 +192,11 @@ TEST(KeyCodes, KeysHaveTheNumbersThatScriptsKnow) {
         bool special, keypad;
         int32_t code;
     } cases[] = {
-        {0x0C, 'a', 10, 'a', false, false, 'Q'},  // on a French keyboard
+        {0x0C, 'a', 10, 'a', false, false, 'A'},  // on a French keyboard
         {0x0C, 'a', 9, 'a', false, false, 'A'},
-        {0x0E, '.', 8, '.', false, false, 0},  // on a Dvorak keyboard: not Delete
+        {0x29, 'M', 9, 'M', false, false, 'M'},
+        {0x0C, 0x439, 10, 0x439, false, false, 'Q'},  // on a Russian one
+        {0x0E, '.', 8, '.', false, false, 0},         // on a Dvorak keyboard: not Delete
         {0x0E, '.', 10, '.', false, false, 'E'},
         {0x0A, '<', 8, '<', false, false, '<'},
         {0x7B, 0, 9, KeyEvent::kLeft, true, false, 37},
