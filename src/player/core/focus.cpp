@@ -3,6 +3,7 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/stage_space.h"
 #include "platform/host/input_method.h"
 #include "player/calls/events.h"
 #include "player/calls/ork1.h"
@@ -21,6 +22,14 @@
 static void finishWord(DisplayObject& field) {
     if (const std::string word = host::takeComposed(&field); !word.empty())
         text_calls::key(field, {.word = word});
+}
+
+// Empty for a button: whatever state it shows, it is as large as its hit area.
+static Rect placeInParent(DisplayObject& object) {
+    Rect place;
+    const bool isButton = object.character && object.character->kind == kButtonKind;
+    if (!isButton) object.boundsInParent(&place, false, false);
+    return place;
 }
 
 void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool mayShowRect) {
@@ -42,6 +51,9 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool maySh
     if (input.focus.rectShown) displayList.invalidateFocusRect(old);
     displayList.focusRect.setEmpty();
     input.focus.object = object;
+    // A script may focus a new text field first and then put it into its place.
+    const bool hasPlace = object && !(reason == kFocusByScript && object->isTextField());
+    input.focus.place = hasPlace ? placeInParent(*object) : Rect();
     if (object && reason != kFocusByScript) input.moviesWithKeyboard = MoviesActedOn(*this, object);
     input.focus.rectShown = object && mayShowRect && reason != kFocusByMouse && !object->isTextField();
 
@@ -163,6 +175,19 @@ void partClosedMovies(Player& player, std::vector<TabStop>& stops) {
     stops = std::move(parted);
 }
 
+// A frame or an opened list that comes with the focus changes nobody's turn: the place from before counts,
+// wherever the parent lies by now and however large it is.
+void leaveOutGrowth(DisplayObject& focused, const Rect& before, Rect* place) {
+    const Rect now = placeInParent(focused);
+    if (now == before || !(now.contains(before) || before.contains(now))) return;
+    place->setEmpty();
+    for (int i = 0; i < 4; ++i) {
+        Point corner = before.getCorner(i);
+        localToStage(*focused.parent, &corner);
+        place->includePoint(corner);
+    }
+}
+
 }  // namespace
 
 bool Player::isTabStop(DisplayObject& object) const {
@@ -183,6 +208,7 @@ void Player::moveFocus(bool backward) {
         if (visible && isTabStop(*o)) {
             TabStop stop{o, static_cast<uint32_t>(o->ext->tabIndex), {}};
             o->focusBounds(&stop.place);
+            if (o == input.focus.object) leaveOutGrowth(*o, input.focus.place, &stop.place);
             stops.push_back(stop);
         }
         const bool enter = visible && o->character && o->character->kind != kButtonKind &&

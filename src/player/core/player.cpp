@@ -243,6 +243,7 @@ void Player::forgetObject(DisplayObject* object) {
         }
         displayList.focusRect.setEmpty();
         input.focus.object = nullptr;
+        input.focus.place.setEmpty();
         host::takeComposed(object);  // nobody wants it
         input.focus.rectShown = false;
     }
