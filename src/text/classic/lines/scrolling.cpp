@@ -25,6 +25,17 @@ bool hasRoomForText(const TextField& field) {
     return field.autoSize != TextField::kFixedSize;
 }
 
+// At least one.
+int32_t countSeenLines(TextField& field, int32_t first) {
+    int32_t line = first;
+    for (double y = 0; line < field.lineCount(); ++line) {
+        const LineMetrics& metrics = computeLineMetrics(field, line);
+        if (!isInView(field, y + metrics.ascent + metrics.descent)) break;
+        y += metrics.height;
+    }
+    return std::max(line - first, 1);
+}
+
 // However much it scrolls, a field has at most one of them waiting.
 void queueScrollerEvent(Timeline& clip) {
     constexpr int32_t kScrollerEvent = 20;
@@ -42,6 +53,7 @@ void queueScrollerEvent(Timeline& clip) {
 
 int32_t getMaxScroll(TextField& field) {
     if (field.lineCount() < 2 || hasRoomForText(field)) return 0;
+    if (countSeenLines(field, 0) >= countedLines(field)) return 0;
     double used = 0;
     for (int32_t line = countedLines(field) - 1; line >= 0; --line) {
         const LineMetrics& metrics = computeLineMetrics(field, line);
@@ -62,13 +74,7 @@ void scrollBy(TextField& field, int32_t delta) {
 }
 
 int32_t getVisibleLineCount(TextField& field) {
-    int32_t line = field.scroll;
-    for (double y = 0; line < field.lineCount(); ++line) {
-        const LineMetrics& metrics = computeLineMetrics(field, line);
-        if (!isInView(field, y + metrics.ascent + metrics.descent)) break;
-        y += metrics.height;
-    }
-    return std::max(line - field.scroll, 1);
+    return countSeenLines(field, field.scroll);
 }
 
 // --- Sideways
