@@ -110,6 +110,7 @@ class TextField final : public GCFinalizable, public TextContent, public FieldLo
 
     // --- Place and layout
     bool boundsChanged = true;                 // since the last layout
+    bool tellsRoom = false;                    // that another field needs for the text
     Rect textRect{0, 0, 0, 0};                 // layout units
     Matrix deviceMatrix, inverseDeviceMatrix;  // from twips to layout pixels, and back; for device fonts
     uint32_t laidOutFlags = 0;                 // kWordWrap and kUseOutlines as the lines have them

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "player/movie/character.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/text_units.h"
 #include "text/classic/text_field.h"
@@ -15,6 +16,7 @@ int32_t WordWrap::fit(int32_t line) {
     begin(line);
     const int32_t guess = guessEnd(), found = lastFittingBreak(guess);
     int32_t count = (found >= 0 ? found : lastFittingUnit(guess)) + 1;
+    if (count <= last_ && breakAfter(count) < 0 && isMadeToMeasure()) return last_ + 1;
     if (!isModern_) return codeAt(count) == u' ' && codeAt(count - 1) != u' ' ? count + 1 : count;
     while (codeAt(count) == u' ' || codeAt(count) == u'\u00A0') ++count;
     return isHardBreak(codeAt(count)) ? count + 1 : count;
@@ -37,6 +39,17 @@ void WordWrap::begin(int32_t line) {
     const TextCells seen = field_.line(line).range(0, std::min(last_ + 1, kMostInSight));
     const auto foreign = std::ranges::find_if(seen, [](const TextCell& c) { return c.code >= kLatinEnd; });
     if (foreign != seen.end()) firstForeign_ = int32_t(foreign - seen.begin());
+}
+
+// Scripts know the width of a text in whole pixels, and make fields as wide: less than one may be missing to
+// the end of a paragraph. In fields as wide as the movie has them lines break where they did, and these may
+// be as high as a script is told that the text needs.
+bool WordWrap::isMadeToMeasure() const {
+    const DisplayObject* object = field_.displayObject;
+    return field_.hasFlag(TextField::kUseOutlines) && !field_.tellsRoom &&
+           (index_ + 1 == field_.lineCount() || field_.line(index_).endsWithBreak()) &&
+           (!object || field_.bounds.width() != object->character->shapeBounds.width()) &&
+           reach(last_) - right_ < unitsPerPixel(field_);
 }
 
 int32_t WordWrap::guessEnd() const {

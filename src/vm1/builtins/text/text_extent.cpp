@@ -46,6 +46,7 @@ Extent measureInClip(Ork1Machine& machine, DisplayObject& clip, const ScriptText
     TextField* field =
         placeEmptyField(clip, machine.makeName("tempMetrics"), kDepth, wrapWidth ? wrapWidth : 1, kHeight);
     if (!field) return {};
+    field->tellsRoom = true;
     TextFormatRecord record;
     format.applyToRecord(&record, machine.version());
     const Movie &own = *field->movie(), &main = mainMovieSeenFrom(clip.timeline, machine.player);

@@ -322,6 +322,15 @@ TEST_F(LayoutTest, WordsMoveUpAndDownWithTheRoom) {
         validateLayout(f);
         EXPECT_EQ(lines(), u"one two t four five");
     }
+    // This text is 15 twips wider than the 24 pixels that scripts know of.
+    for (int placed : {28, 90}) {
+        TextField& f = place({.width = placed});
+        f.defaultFormat.size = -330;
+        append(u"one");
+        f.displayObject->setTransformProperty(DisplayObject::kWidth, 28);
+        validateLayout(f);
+        EXPECT_EQ(lines(), placed == 28 ? u"on|e" : u"one");
+    }
 }
 
 TEST_F(LayoutTest, WhereCharactersStand) {
