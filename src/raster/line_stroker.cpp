@@ -40,14 +40,15 @@ double dot(Point a, Point b) {
     return double(a.x) * b.x + double(a.y) * b.y;
 }
 
+// The middle of a line is rounded: short ones would point elsewhere.
 Point startTangent(const QuadCurve& c) {
     const Point t = c.control() - c.start();
-    return t == Point() ? c.end() - c.start() : t;
+    return c.isLine || t == Point() ? c.end() - c.start() : t;
 }
 
 Point endTangent(const QuadCurve& c) {
     const Point t = c.end() - c.control();
-    return t == Point() ? c.end() - c.start() : t;
+    return c.isLine || t == Point() ? c.end() - c.start() : t;
 }
 
 Point middleOf(const QuadCurve& c) {

@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <memory>
+#include <numbers>
 #include <random>
 
 #include "tests/raster/canvas.h"
@@ -307,6 +308,52 @@ TEST(LineStroker, BendsAreWhole) {
                 ASSERT_NE(canvas.at(px, py), 0xFFFFFFFFu) << "round " << round << " at " << px << ", " << py;
             }
         }
+    }
+}
+
+// As scripts draw rings that tell how far something is: degree by degree, each step shorter than a pixel.
+TEST(LineStroker, RingsInShortStepsAreRound) {
+    constexpr double kDegree = std::numbers::pi / 180, kCentre = 60, kTolerance = 0.8;  // pixels
+    constexpr int kScale = 4;
+    for (int radius : {20, 30, 45}) {
+        const double half = radius / 4;
+        Canvas canvas(120, 120, kScale);
+        canvas.raster.setBackground(255, 255, 255);
+        Stroke s(&canvas, int(2 * half * kScale), style(kRoundJoin, kRoundCap));
+        std::vector<Point> points;
+        for (int i = 0; i <= 360; ++i) {
+            points.push_back({int(std::lround((kCentre + radius * std::cos(i * kDegree)) * kScale)),
+                              int(std::lround((kCentre + radius * std::sin(i * kDegree)) * kScale))});
+        }
+        s.path(points);
+        canvas.raster.addEdges(s.edges, s.fill, nullptr, nullptr);
+        canvas.raster.flush();
+        int wrong = 0;
+        for (int y = 0; y < 120; ++y) {
+            for (int x = 0; x < 120; ++x) {
+                const double away = std::hypot(x + 0.5 - kCentre, y + 0.5 - kCentre) - radius;
+                const double inside = half - std::fabs(away);
+                const uint32_t seen = canvas.at(x, y);
+                wrong +=
+                    inside > kTolerance ? seen != 0xFF000000 : inside < -kTolerance && seen != 0xFFFFFFFF;
+            }
+        }
+        EXPECT_EQ(wrong, 0) << "radius " << radius;
+    }
+}
+
+// There and back the same way: the pen is round at both ends, whichever way that is.
+TEST(LineStroker, ShortWaysThereAndBackAreRound) {
+    constexpr int kWidth = 48, kScale = 4;
+    for (const Point way : {Point{1, 1}, Point{1, -1}, Point{-1, 2}, Point{2, 1}, Point{3, -1}}) {
+        Canvas canvas(20, 20, kScale);
+        canvas.raster.setBackground(255, 255, 255);
+        Stroke s(&canvas, kWidth, style(kRoundJoin, kRoundCap));
+        s.path({{40, 40}, {40 + way.x, 40 + way.y}, {40, 40}});
+        canvas.raster.addEdges(s.edges, s.fill, nullptr, nullptr);
+        canvas.raster.flush();
+        for (const Point p : {Point{7, 7}, Point{12, 7}, Point{7, 12}, Point{12, 12}})
+            EXPECT_EQ(canvas.at(p.x, p.y), 0xFF000000u) << way.x << ", " << way.y;
     }
 }
 
