@@ -189,12 +189,20 @@ bool LineStroker::isBeside(const QuadCurve& c) const {
            std::max({c.y0, c.cy, c.y1}) < reached_.ymin || std::min({c.y0, c.cy, c.y1}) > reached_.ymax;
 }
 
-void LineStroker::addSegment(const QuadCurve& curve) {
+void LineStroker::addSegment(const QuadCurve& curve, bool hadLength) {
     if (drawsCentreLines()) {
         addCurve(curve);
         return;
     }
-    if (curve.start() == curve.end() && curve.start() == curve.control()) return;
+    if (curve.start() == curve.end() && curve.start() == curve.control()) {
+        // What is shorter than a sub-pixel shows by its caps. Flat ends leave nothing of it.
+        const bool hasCaps = startCapOf(styleFlags) != kNoCap && endCapOf(styleFlags) != kNoCap;
+        if (hadLength && hasCaps && width_ > scale_) {
+            lastPoint_ = curve.end();
+            hasPoint_ = true;
+        }
+        return;
+    }
     // The outline goes round each stretch between those that are left out, and so stays closed. How it does
     // that at their ends, nobody sees.
     if (isBeside(curve)) {

@@ -61,8 +61,8 @@ class LineStroker : public EdgeBuilder {
     void setShown(const Rect& area) { shown_ = area; }
     bool hasLeftOut() const { return hasLeftOut_; }
 
-    void setWidth(int width, FillColorRecord* fill);  // at least one pixel is drawn
-    void addSegment(const QuadCurve& curve);
+    void setWidth(int width, FillColorRecord* fill);                  // at least one pixel is drawn
+    void addSegment(const QuadCurve& curve, bool hadLength = false);  // `hadLength`: before it was rounded
     void finish();
 
     uint16_t styleFlags;  // may change between paths

@@ -212,8 +212,8 @@ void OutlineDrawing::endLine() {
 
 // --- Curves
 
-void OutlineDrawing::add(Pen& pen, const QuadCurve& curve, bool toLeft, bool withLine) {
-    if (withLine) pen.line.addSegment(curve);
+void OutlineDrawing::add(Pen& pen, const QuadCurve& curve, bool toLeft, bool withLine, bool hadLength) {
+    if (withLine) pen.line.addSegment(curve, hadLength);
     if (!pen.area.fill0) return;
     if (toLeft) return pen.area.addCurve(curve);
     QuadCurve reversed = curve;
@@ -223,6 +223,7 @@ void OutlineDrawing::add(Pen& pen, const QuadCurve& curve, bool toLeft, bool wit
 
 void OutlineDrawing::addCurve(const QuadCurve& curve, bool withLine) {
     withLine = withLine && hasLine_;
+    const bool hasLength = curve.start() != curve.end() || curve.start() != curve.control();
     auto mapped = [&](auto map) {
         Point p[3] = {curve.start(), curve.control(), curve.end()};
         for (Point& point : p) map(point);
@@ -234,8 +235,9 @@ void OutlineDrawing::addCurve(const QuadCurve& curve, bool withLine) {
         }
         return out;
     };
-    add(plain_, mapped([&](Point& p) { toDevice_.transformPoint(p, &p); }), fillsLeft_, withLine);
-    if (grid_) add(stretched_, mapped([&](Point& p) { grid_->mapPoint(p, &p); }), fillsLeft_, withLine);
+    add(plain_, mapped([&](Point& p) { toDevice_.transformPoint(p, &p); }), fillsLeft_, withLine, hasLength);
+    if (grid_)
+        add(stretched_, mapped([&](Point& p) { grid_->mapPoint(p, &p); }), fillsLeft_, withLine, hasLength);
 }
 
 void OutlineDrawing::addRect(const Rect& rect) {

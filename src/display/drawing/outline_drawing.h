@@ -80,7 +80,7 @@ class OutlineDrawing {
         bool fillsLeft, hasFill, hasLine;
     };
     MeshOutput meshOutput();
-    static void add(Pen& pen, const QuadCurve& curve, bool toLeft, bool withLine);
+    static void add(Pen& pen, const QuadCurve& curve, bool toLeft, bool withLine, bool hadLength);
 
     DisplayObject& object_;
     const ColorTransform colors_;
