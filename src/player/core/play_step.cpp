@@ -119,18 +119,32 @@ struct PlayStep {
         while (Timeline* timeline = all.next()) ork1_calls::refreshEventFlags(*timeline);
     }
 
+    static bool hasArrivals(Player& player) {
+        SafeList<Movie>::Iterator loading(player.displayList.loadingMovies);
+        while (const Movie* movie = loading.next()) {
+            if (movie->awaitsStep()) return true;
+        }
+        return false;
+    }
+
+    // A movie that has arrived starts behind the frames of this step: its first scripts find what theirs
+    // make. Then the handlers come last, for one that has waited for the movie calls it at once.
     static bool timelines(Player& player) {
         if (player.playback.awaitsMainMovie) return true;  // it comes in this step
         const WorkScope work(player.gc, "[enter-frame]");
+        const bool handlersWait = hasArrivals(player);
         refreshEventFlags(player);
         SafeList<Timeline>::Iterator all(player.displayList.timelines);
+        SafeList<Timeline>::Iterator waiting(player.displayList.timelines);
         while (Timeline* timeline = all.next()) {
-            timeline->dispatchClipEvent(kEnterFrameEvent);
+            if (!handlersWait) timeline->dispatchClipEvent(kEnterFrameEvent);
             if (!sound_calls::followStream(*timeline)) timeline->step();
             if (player.playback.badContent) return false;
         }
+        if (!handlersWait) return true;
         SafeList<Movie>::Iterator loading(player.displayList.loadingMovies);
         while (Movie* movie = loading.next()) movie->startIfReady();
+        while (Timeline* timeline = waiting.next()) timeline->dispatchClipEvent(kEnterFrameEvent);
         return !player.playback.badContent;
     }
 

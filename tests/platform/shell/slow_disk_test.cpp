@@ -94,7 +94,7 @@ TEST_F(SlowDisk, AMovieWaitsForItsFilesButNotForEver) {
         if (comes) disk = kQuick;
         if (comes) waitFor([&] { return !player->lifetime.awaitedFiles; });
         host::step(comes ? 100 : 4000);
-        EXPECT_EQ(traces.take(), comes ? "3 undefined 4 part " : "3 undefined 4 undefined ");
+        EXPECT_EQ(traces.take(), comes ? "3 part 4 part " : "3 undefined 4 undefined ");
         application.close(*player);
     }
 }
