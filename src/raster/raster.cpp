@@ -10,6 +10,7 @@
 namespace {
 
 constexpr Rect kNoBounds = {INT32_MAX, 0, INT32_MAX, 0};
+constexpr uint64_t kLayer = uint64_t{1} << 32;  // from one shape to the next, in layer keys
 
 [[gnu::always_inline]] inline Rect boundsOfBoth(const Rect& a, const Rect& b) {
     return {std::min(a.xmin, b.xmin), std::max(a.xmax, b.xmax), std::min(a.ymin, b.ymin),
@@ -177,14 +178,14 @@ uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRe
     if (groups && groups->groups.empty()) groups = nullptr;
     std::shared_ptr<const BlendGroupStack> stack;
     if (groups) {
-        groups->groups.back().id = layerCounter_ >> 16;
+        groups->groups.back().id = layerCounter_ / kLayer;
         if (fills) stack = groupsOfShape(groups);
         hasBlendGroups_ = true;
         if (readsBelow(*groups)) beginGpuPass();
     }
     for (FillColorRecord* f = fills; f; f = f->nextFill) {
         f->clipChain = clip;
-        f->layerKey = (f->layerKey & 0xFFFF) | layerCounter_;
+        f->layerKey = layerCounter_ + f->layerKey % kLayer;
         f->blendStack = stack;
         f->pixelKey = FillColorRecord::kNoPixel;
         if (f->kind == kLcdGlyphFill) {
@@ -213,12 +214,12 @@ uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRe
     // Last: fills that were painted before still name the masks of that time.
     table_.countShape(pixelsIn(addEdgeList(edges)), shapeFills_);
     shapeFills_.clear();
-    return layerCounter_ += 0x10000;
+    return layerCounter_ += kLayer;
 }
 
 uint64_t Raster::advanceLayer(BlendGroupStack* groups) {
-    if (groups && !groups->groups.empty()) groups->groups.back().id = layerCounter_ >> 16;
-    return layerCounter_ += 0x10000;
+    if (groups && !groups->groups.empty()) groups->groups.back().id = layerCounter_ / kLayer;
+    return layerCounter_ += kLayer;
 }
 
 void Raster::setBackground(uint8_t blue, uint8_t green, uint8_t red) {

@@ -34,21 +34,22 @@ TEST(Raster, ClipsAndScales) {
 }
 
 TEST(Raster, CountsLayers) {
+    constexpr uint64_t kLayer = uint64_t{1} << 32;
     Canvas c(8, 8, 4);
     FillColorRecord* invisible = c.solid(0x00FFFFFF);
     EXPECT_EQ(c.raster.addEdges(c.outline({0, 0, 5, 0, 5, 5}, invisible), invisible, nullptr, nullptr), 1u);
     EXPECT_TRUE(c.raster.isEmpty());
     FillColorRecord *first = c.solid(0xFF000000), *second = c.solid(0xFF000000);
-    first->layerKey = 7;
+    first->layerKey = 70000;
     c.raster.setBackground(0, 0, 0);
-    EXPECT_EQ(c.raster.addEdges(nullptr, first, nullptr, nullptr), 0x20000u);
+    EXPECT_EQ(c.raster.addEdges(nullptr, first, nullptr, nullptr), 2 * kLayer);
     BlendGroupStack groups;
     groups.groups = {{.mode = kBlendLayer}, {.mode = kBlendScreen}};
-    EXPECT_EQ(c.raster.advanceLayer(&groups), 0x30000u);
+    EXPECT_EQ(c.raster.advanceLayer(&groups), 3 * kLayer);
     EXPECT_EQ(groups.groups[1].id, 2u);
-    EXPECT_EQ(c.raster.addEdges(nullptr, second, nullptr, &groups), 0x40000u);
-    EXPECT_EQ(first->layerKey, 0x10007u);
-    EXPECT_EQ(second->layerKey, 0x30000u);
+    EXPECT_EQ(c.raster.addEdges(nullptr, second, nullptr, &groups), 4 * kLayer);
+    EXPECT_EQ(first->layerKey, kLayer + 70000);
+    EXPECT_EQ(second->layerKey, 3 * kLayer);
     EXPECT_EQ(second->blendMode, kBlendNormal);
     EXPECT_EQ(groups.groups.size(), 3u);  // later shapes of the group are told apart from this one
 }

@@ -20,7 +20,6 @@
 
 namespace {
 
-constexpr uint32_t kLastFill = 0xFFFF;
 constexpr uint16_t kLineScalingBits = 6, kOnlyAcross = 2, kOnlyDown = 4, kLineHasFill = 8;
 
 // In sub-pixels.
@@ -119,7 +118,7 @@ FillColorRecord* OutlineDrawing::newFill() {
     auto* fill = new FillColorRecord(&raster_);
     fill->setKind(kNoFill);
     fill->blendMode = kBlendNormal;
-    fill->layerKey = std::min(fillCount_++, kLastFill);
+    fill->layerKey = fillCount_++;
     fill->nextFill = object_.fillRecords;
     object_.fillRecords = fill;
     return fill;
@@ -281,7 +280,7 @@ void OutlineDrawing::addTriangles(const GraphicsMesh& mesh, const GraphicsMesh::
     FillList fills{&object_.fillRecords, &raster_, fillCount_};
     mesh.renderTriangles(triangles, meshOutput(), &fills);
     fillCount_ = fills.nextNumber;
-    if (hasLine_) plain_.line.fill0->layerKey = std::min(fillCount_++, kLastFill);  // in front of them all
+    if (hasLine_) plain_.line.fill0->layerKey = fillCount_++;  // in front of them all
 }
 
 // --- The end

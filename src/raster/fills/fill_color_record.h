@@ -121,7 +121,7 @@ struct FillColorRecord {
 
     ColorQuad color{};             // of a solid fill; else of the pixel computed last
     uint32_t pixelKey = kNoPixel;  // row << 16 | x of that pixel
-    uint64_t layerKey = 0;         // shape << 16 | number in the shape; higher lies nearer to the viewer
+    uint64_t layerKey = 0;         // shape << 32 | number in the shape; higher lies nearer to the viewer
     FillKindNumber kind = kSolidFill;
     uint8_t blendMode = kBlendOpaque;
     bool procsChosen = false;

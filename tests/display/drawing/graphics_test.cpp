@@ -136,6 +136,24 @@ BBBB....
 .B..BBBB
 ....BBBB
 )"},
+        // An airbrush leaves as many in half a minute.
+        DrawingCase{"theNewestOfManyPaintsLiesOnTop",
+                    [](Graphics& g) {
+                        for (int i = 0; i < 70000; ++i) {
+                            g.beginFill(SolidPaint(0x0000FF, 100));
+                            box(g, i % 60, i / 60 % 40, 1, 1);
+                        }
+                        g.beginFill(SolidPaint(0xFFFF00, 100));
+                        box(g, 10, 10, 40, 20);
+                    },
+                    R"(
+BBBBBB..
+BYYYYB..
+BYYYYB..
+BBBBBB..
+........
+........
+)"},
         DrawingCase{"triangles",
                     [](Graphics& g) {
                         const double corners[] = {0, 0, 40, 0, 40, 40, 0, 40};
