@@ -1,6 +1,8 @@
 #include "display/moving.h"
 
+#include <algorithm>
 #include <cmath>
+#include <cstdint>
 
 #include "display/looks.h"
 #include "foundation/numbers.h"
@@ -61,7 +63,8 @@ double alphaOf(const DisplayObject& object) {
 
 void setAlpha(DisplayObject& object, double percent) {
     object.flags |= DisplayObject::kScriptControlled;
-    const int16_t multiplier = int16_t(isNaN(percent) ? 0 : truncToInt(percent * 2.56));
+    const double in256ths = std::clamp<double>(isNaN(percent) ? 0 : percent * 2.56, INT16_MIN, INT16_MAX);
+    const int16_t multiplier = int16_t(in256ths);
     ColorTransform transform = object.ext->colorTransform;
     if (transform.alphaMultiplier == multiplier) return;
     transform.alphaMultiplier = multiplier;

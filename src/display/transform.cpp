@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 #include <ranges>
 #include <vector>
@@ -20,8 +21,8 @@ namespace {
 
 constexpr int32_t kOne = 1 << 16;
 
-int32_t toFixed(double v) {  // toward zero
-    return isNaN(v) ? 0 : truncToInt(v * kOne);
+int32_t toFixed(double v) {  // toward zero; what is larger than a matrix can hold is as large as it can
+    return isNaN(v) ? 0 : truncToInt(std::clamp(v, -32767.0, 32767.0) * kOne);
 }
 
 void leaveSpace(DisplayObject& object) {
@@ -131,7 +132,7 @@ void DisplayObject::decomposeMatrix() {
 // From scales, rotation and skew; the translation stays.
 void DisplayObject::composeMatrix() {
     const int32_t sx = toFixed(xScale / 100), sy = toFixed(yScale / 100);
-    const int32_t xAngle = toFixed(rotation), yAngle = xAngle + (skewAngle - rotationAngle);
+    const int32_t xAngle = toFixed(std::fmod(rotation, 360)), yAngle = xAngle + (skewAngle - rotationAngle);
     matrix.isFloat = false;
     matrix.a = fixedMul(sx, fixedCos(xAngle));
     matrix.b = fixedMul(sx, fixedSin(xAngle));
