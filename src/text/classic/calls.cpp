@@ -130,6 +130,7 @@ void text_calls::resize(DisplayObject& object, bool width, double pixels) {
         toLayoutUnits(width ? bounds.xmin : bounds.ymin) + toLayoutUnits(pixels * kTwipsPerPixel);
     if (side == wanted) return;
     side = wanted;
+    if (width) field->givenSides = {};
     field->boundsChanged = true;
     object.invalidate();
 }

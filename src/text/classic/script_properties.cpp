@@ -7,6 +7,7 @@
 #include "player/movie/movie.h"
 #include "security/context.h"
 #include "text/classic/editing/selection.h"
+#include "text/classic/lines/auto_size.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/reflow.h"
 #include "text/classic/lines/scrolling.h"
@@ -37,6 +38,7 @@ void showChange(TextField& field) {
 void changeFlag(TextField& field, TextField::Flag flag, bool on) {
     if (on == field.hasFlag(flag)) return;
     field.setFlag(flag, on);
+    if (flag == TextField::kWordWrap && on) takeSidesBack(field);
     if (flag == TextField::kReadOnly) {
         field.invalidateExtent();           // the caret needs room
         if (!on) takeWaitingFormat(field);  // and the colour of the text there

@@ -119,6 +119,11 @@ class TextField final : public GCFinalizable, public TextContent, public FieldLo
     // keep theirs.
     bool isAsSet = false;
     bool autoSizeValid = false;
+    // The sides that it had, and where its object was, before it has sized itself. 0 wide: it has not.
+    struct {
+        int32_t xmin = 0, width = 0, tx = 0;
+        bool isNarrow = false;  // since then, around no text
+    } givenSides;
     LineTotals<int32_t> widths, margins;
     LineTotals<double> heights;
     // Of the shown lines, where the text was scrolled to; -1: stale. Every frame in which the field moves

@@ -1,6 +1,7 @@
 #include "text/classic/lines/auto_size.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "text/classic/inline_images.h"
 #include "text/classic/lines/line_geometry.h"
@@ -41,6 +42,13 @@ void setWidth(Rect* bounds, int32_t width, TextField::AutoSize anchor) {
     }
 }
 
+void keepSides(TextField& field) {
+    auto& given = field.givenSides;
+    if (!given.width && field.displayObject)
+        given = {field.bounds.xmin, field.bounds.width(), field.displayObject->matrix.tx};
+    given.isNarrow = !field.textLength();
+}
+
 }  // namespace
 
 Rect& updateLayout(TextField& field) {
@@ -51,7 +59,10 @@ Rect& updateLayout(TextField& field) {
     const Point size = sizeOfText(field);
     Rect bounds{toLayoutUnits(field.bounds.xmin), toLayoutUnits(field.bounds.xmax),
                 toLayoutUnits(field.bounds.ymin), 0};
-    if (!field.hasFlag(TextField::kWordWrap)) setWidth(&bounds, size.x, field.autoSize);
+    if (!field.hasFlag(TextField::kWordWrap)) {
+        keepSides(field);
+        setWidth(&bounds, size.x, field.autoSize);
+    }
     bounds.ymax = bounds.ymin + size.y;
     for (const TextImage* image = field.images; image; image = image->next)
         bounds.ymax = std::max(bounds.ymax, imageBottom(field, *image));
@@ -61,6 +72,14 @@ Rect& updateLayout(TextField& field) {
     field.scroll = field.hscroll = 0;
     field.autoSizeValid = true;
     return field.bounds;
+}
+
+void takeSidesBack(TextField& field) {
+    const auto given = std::exchange(field.givenSides, {});
+    if (!given.isNarrow || !field.displayObject) return;
+    // When a script has moved it since, it begins where that has put it.
+    if (field.displayObject->matrix.tx == given.tx) field.bounds.xmin = given.xmin;
+    field.bounds.xmax = field.bounds.xmin + given.width;
 }
 
 void validateSizeAndLayout(TextField& field) {
