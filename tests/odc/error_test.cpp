@@ -130,6 +130,30 @@ TEST(Errors, NameTheLineAndTheFault) {
     }
 }
 
+// Its samples would be noise. A WAV file may hold an MP3, though, and stands for raw samples.
+TEST(Errors, WaveInPlaceOfMp3) {
+    const std::string file = testing::TempDir() + "wave" + std::to_string(getpid()),
+                      error = "1: " + file + " is a WAV file: convert it to MP3";
+    const struct {
+        const char* format;
+        char codec;
+        std::string error;
+    } kCases[] = {
+        {"2F FF FF FF 7F 00 00", 1, error}, {"2F FF FF FF 7F 00 00", 0x55, ""}, {"3E FF FF FF 7F", 1, ""}};
+    for (const auto& c : kCases) {
+        const char size = c.codec == 1 ? 16 : 30;
+        std::ofstream(file) << "RIFF    WAVEfmt " << size << '\0' << '\0' << '\0' << c.codec << '\0';
+        std::string found;
+        try {
+            odc::buildMovie(std::string("#tag 14 $a ") + c.format + " @" + file);
+        } catch (const odc::Error& refusal) {
+            found = refusal.what();
+        }
+        EXPECT_EQ(found, c.error) << c.format;
+    }
+    std::filesystem::remove(file);
+}
+
 // Code that grows past what a record's length or a jump can tell is refused, not cut.
 TEST(Errors, CodeThatIsTooLong) {
     std::string body, variables;

@@ -4,6 +4,8 @@
 #include <map>
 #include <utility>
 
+#include "foundation/big_endian.h"
+#include "media/sound/sound_format.h"
 #include "odc/debug_lists.h"
 #include "odc/drawing.h"
 #include "odc/kob/movie_scripts.h"
@@ -49,6 +51,9 @@ constexpr struct {
 // Tags that hold the file of a picture, and how the files begin that players show.
 constexpr int kPictureTags[] = {tag::ImageBitmap, tag::ImageBitmapAlpha, tag::ImageBitmapDeblock};
 constexpr std::string_view kPictureSignatures[] = {"\xFF\xD8", "\x89PNG\r\n\x1A\n", "GIF87a", "GIF89a"};
+
+// In a WAV file that holds an MP3, which plays like any other.
+constexpr std::string_view kMp3InWave{"fmt \x1E\0\0\0\x55", 9};
 
 constexpr int kFirstOd3Version = 9;
 constexpr int kFirstVersionWithImages = 8;  // among what tags place
@@ -403,6 +408,9 @@ class Builder {
                 const Bytes content = fileBytes(name, *line);
                 if (std::exchange(picture, false) && !isPicture(content))
                     line->fail(name + " is no JPEG, PNG or GIF picture");
+                if (code == tag::Sound && body.bytes.size() > 2 &&
+                    SoundFormat{body.bytes[2]}.codec() == SoundFormat::kMp3 && isWave(content))
+                    line->fail(name + " is a WAV file: convert it to MP3");
                 body.append(content);
             } else if (word[0] == '$') {
                 const std::string name = unquoted(rest);
@@ -430,8 +438,11 @@ class Builder {
     static int kindOf(int code) { return findTag(code).kind; }
 
     static bool isPicture(const Bytes& file) {
-        const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
-        return std::ranges::any_of(kPictureSignatures, [text](auto s) { return text.starts_with(s); });
+        return std::ranges::any_of(kPictureSignatures, [&](auto s) { return asText(file).starts_with(s); });
+    }
+
+    static bool isWave(const Bytes& file) {
+        return asText(file).find("WAVE") == 8 && asText(file).find(kMp3InWave) == std::string_view::npos;
     }
 
     Bytes fileBytes(const std::string& name, const Words& line) {
