@@ -201,6 +201,18 @@ RRGGGGRR
 RRGGGGRR
 .R.RGGR.
 .R.RGGR.
+)"},
+        // A knob that lies beside its panel leaves the borders as they are.
+        Case{"scale9WithKnob",
+             kNine + "#clip panel\n#place red - 1 0 0\n#place bar - 2 10 0\n#place small - 3 40 0\n#end\n"
+                     "#tag 78 $panel 58 C8 4B 03 21 2C 00\n#place panel - 1 0 20 scale=1.5,1\n",
+             R"(
+........
+........
+RGGGGRYY
+RGGGGRYY
+RGGGGR..
+RGGGGR..
 )"}),
     [](const auto& info) { return info.param.name; });
 
