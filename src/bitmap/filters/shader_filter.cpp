@@ -5,12 +5,17 @@
 
 #include "bitmap/data/for_rows.h"
 #include "bitmap/data/pixel.h"
+#include "foundation/numbers.h"
 #include "foundation/patience.h"
 #include "shader/engine/program.h"
 
-Rect ShaderFilter::generateFilterRect(const Rect&, const Rect& source, int32_t unit, FilterScale) const {
-    return grown(source, int64_t{leftExtension} * unit, int64_t{rightExtension} * unit,
-                 int64_t{topExtension} * unit, int64_t{bottomExtension} * unit);
+Rect ShaderFilter::generateFilterRect(const Rect&, const Rect& source, int32_t unit,
+                                      FilterScale scale) const {
+    const auto pixels = [unit](int32_t extension, double size) {
+        return roundToInt64(extension * size) * unit;
+    };
+    return grown(source, pixels(leftExtension, scale.x), pixels(rightExtension, scale.x),
+                 pixels(topExtension, scale.y), pixels(bottomExtension, scale.y));
 }
 
 Rect ShaderFilter::influence(const Rect&, FilterScale) const {
@@ -32,8 +37,14 @@ bool ShaderFilter::applyRect(const FilterJob& job, const Area& area) const {
     }
     ShaderImage images[kMostShaderTextures];
     program->readTextures(images);
-    images[0] = {
-        .pixels = padded.data(), .width = width, .height = height, .rowBytes = width * 4, .offset = 0.5f};
+    const FilterScale& scale = job.scale;
+    images[0] = {.pixels = padded.data(),
+                 .width = width,
+                 .height = height,
+                 .rowBytes = width * 4,
+                 .scaleX = float(scale.x),
+                 .scaleY = float(scale.y),
+                 .offset = 0.5f};
 
     const bool isOpaque = !isTransparent(*job.destination);
     const int32_t count = area.wanted.width();
@@ -42,8 +53,8 @@ bool ShaderFilter::applyRect(const FilterJob& job, const Area& area) const {
             const int32_t y = area.wanted.ymin + i;
             uint32_t* const row = area.destRow(job, y);
             const ShaderImage target{.pixels = row, .width = count, .height = 1};
-            program->renderSpan(target, images, static_cast<float>(area.wanted.xmin) + 0.5f,
-                                static_cast<float>(y) + 0.5f, 1, 0, count, 1);
+            program->renderSpan(target, images, float((area.wanted.xmin + 0.5) / scale.x),
+                                float((y + 0.5) / scale.y), float(1 / scale.x), 0, count, 1);
             if (isOpaque) std::for_each(row, row + count, [](uint32_t& pixel) { pixel |= kOpaque; });
         }
     });

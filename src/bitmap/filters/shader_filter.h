@@ -4,7 +4,8 @@
 
 class ShaderProgram;
 
-// Lets a script's program make each pixel. It reads the picture as its first texture, with nothing around it.
+// Lets a script's program make each pixel. It reads the picture as its first texture, with nothing around it,
+// and its places are in pixels of the stage.
 class ShaderFilter final : public BitmapFilter {
   public:
     ShaderFilter() : BitmapFilter(kShader) {}

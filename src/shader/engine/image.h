@@ -12,9 +12,11 @@ struct ShaderImage {
     int rowBytes = 0;  // negative when the last row stands first
     Format format = kBytes;
     int channels = 4;
-    float offset = -0.5f;  // from a place in the program to one in the image, whose first pixel begins at 0
-    bool inStep = false;   // read at the pixel that is being made, wherever the program asks
-    bool single = false;   // with inStep: one pixel stands for all
+    // From a place in the program to one in the image, whose first pixel begins at 0: x * scaleX + offset.
+    float scaleX = 1, scaleY = 1;
+    float offset = -0.5f;
+    bool inStep = false;  // read at the pixel that is being made, wherever the program asks
+    bool single = false;  // with inStep: one pixel stands for all
 
     int pixelBytes() const { return format == kFloats ? channels * 4 : format == kWords ? 8 : 4; }
 };

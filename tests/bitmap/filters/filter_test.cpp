@@ -11,11 +11,13 @@
 #include "bitmap/filters/convolution_filter.h"
 #include "bitmap/filters/displacement_map_filter.h"
 #include "bitmap/filters/kernels/kernels.h"
+#include "bitmap/filters/shader_filter.h"
 #include "bitmap/filters/shadow_filters.h"
 #include "foundation/player_globals.h"
 #include "foundation/worker_pool.h"
 #include "plain_model.h"
 #include "player/core/player.h"
+#include "tests/support/shader_text.h"
 
 namespace {
 
@@ -43,12 +45,14 @@ testing::AssertionResult areEqual(const Image& got, const Image& wanted) {
 }
 
 // All that the filter makes of a picture.
-Image filtered(const BitmapFilter& filter, const Image& image, WorkerPool* workers = nullptr) {
+Image filtered(const BitmapFilter& filter, const Image& image, WorkerPool* workers = nullptr,
+               FilterScale scale = {}) {
     const auto source = targetOf(image);
-    const Rect covered = filter.generateFilterRect(boundsOf(*source), boundsOf(*source));
+    const Rect covered = filter.generateFilterRect(boundsOf(*source), boundsOf(*source), 1, scale);
     const auto out = makeSurface(covered.width(), covered.height(), kPixels32Alpha);
     FilterJob job(*source, boundsOf(*source), *out, {-covered.xmin, -covered.ymin});
     job.workers = workers;
+    job.scale = scale;
     EXPECT_TRUE(filter.apply(job));
     return imageOf(*out);
 }
@@ -342,6 +346,23 @@ TEST_F(FilterTest, StrongMatricesDoNotTurnWhiteBlack) {
     EXPECT_EQ(filtered(f, edge).get(2, 2), 0xFFFFFFFF);
     f.matrix[4] = 1e30f;
     EXPECT_EQ(filtered(f, edge).get(2, 2), 0xFFFFFFFF);
+}
+
+// In a window that enlarges the movie.
+TEST_F(FilterTest, ShadersMakeTheSameOfALargerPicture) {
+    ShaderFilter f;
+    f.program = shaderProgram(
+        "in float2 f0 _OutCoord\ntexture 0 4 src\nout float4 f1 dst\nconst f2.x 4\nlt f0.x f2.x\n"
+        "const f2.x 3\nsub f0.x f2.x\nnear f1 f0.xy 0\nif i0.x\nmov f1.xyz f1.zxy\nendif");
+    f.leftExtension = -1, f.rightExtension = 3, f.topExtension = 2;
+    const auto enlarged = [](const Image& image) {
+        Image large{2 * image.width, 3 * image.height};
+        for (int y = 0; y < large.height; ++y)
+            for (int x = 0; x < large.width; ++x) large.at(x, y) = image.get(x / 2, y / 3);
+        return large;
+    };
+    const Image image = randomImage(9, 7, true);
+    EXPECT_TRUE(areEqual(filtered(f, enlarged(image), nullptr, {2, 3}), enlarged(filtered(f, image))));
 }
 
 TEST_F(FilterTest, WildValuesDoNoHarm) {

@@ -228,7 +228,8 @@ struct Pixel {
             return pixels + int64_t{row} * image.rowBytes + int64_t{column} * image.pixelBytes();
         };
         if (image.inStep) return unpack(r, image, image.single ? pixels : at(column, row));
-        const float sx = f(r.right) + image.offset, sy = f(r.left) + image.offset;
+        const float sx = f(r.right) * image.scaleX + image.offset,
+                    sy = f(r.left) * image.scaleY + image.offset;
         if (!r.linear) {
             return unpack(r, image,
                           at(clampIndex(toInt(256 * (sx + 0.5f)) >> 8, image.width),

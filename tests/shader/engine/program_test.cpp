@@ -108,6 +108,7 @@ TEST(ShaderProgram, AllWaysMakeWhatTheTwinMakes) {
         wordsInput.image.single = wordsInput.image.inStep && random() % 4 == 0;
         ShaderImage inputs[kMostShaderTextures] = {bytesInput.image, floatsInput.image, wordsInput.image};
         if (random() % 8 == 0) inputs[0].pixels = nullptr;
+        inputs[1].scaleX = 1.3f, inputs[1].scaleY = 0.6f;
         const float x = float(random() % 100) / 8 - 4, dx = float(random() % 16) / 8,
                     dy = float(random() % 5) / 16;
 
