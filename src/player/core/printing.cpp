@@ -155,31 +155,41 @@ std::vector<int32_t> labelledPages(Timeline& clip) {
     return frames;
 }
 
+// Whether an area in a clip's parent covers the stage of its movie, but for a pixel that scaling may cost.
+bool fillsStage(DisplayObject& parent, const Rect& area, const Movie& movie) {
+    Rect placed, stage;
+    flatMatrixToStage(parent).transformRect(area, &placed);
+    flatMatrixToStage(*movie.displayObject).transformRect(movie.frameRect, &stage);
+    placed.outset(kTwipsPerPixel);
+    return placed.contains(stage);
+}
+
 // The area that all pages of a printed movie show.
 Rect commonArea(PageView& view, Timeline& clip, uint32_t options, const std::vector<int32_t>& pages) {
     DisplayObject& object = *clip.displayObject;
     const PlacedOnStage placed(object);
     const LaidFlat flat(object);
-    if (options & kFitAllFrames) {
-        Rect all = boundsOf(object);
-        for (const int32_t frame : pages) {
-            view.show(frame);
-            all.unionWith(boundsOf(object), &all);
-        }
-        return all;
-    }
-    if (const int32_t frame = clip.findFrameLabel("#b", 0, false); frame >= 0) {
+    const bool fitsAll = options & kFitAllFrames;
+    if (const int32_t frame = clip.findFrameLabel("#b", 0, false); frame >= 0 && !fitsAll) {
         view.show(frame);
         return boundsOf(object);
     }
-    const bool isWholeMovie = &clip == clip.movie;
-    return isWholeMovie ? pageAreaOf(object) : boundsOf(object);
+    const auto areaOf = fitsAll ? boundsOf : pageAreaOf;
+    Rect all = areaOf(object);
+    // The clip may stand on an empty frame or a title, so all its pages count. But if it fills the stage,
+    // what they have parked beside the stage would only make them small.
+    if (!fitsAll && (&clip == clip.movie || fillsStage(*object.parent, all, *clip.movie))) return all;
+    for (const int32_t frame : pages) {
+        view.show(frame);
+        all.unionWith(areaOf(object), &all);
+    }
+    return all;
 }
 
 void printPages(PrintSession& session, Timeline& clip, uint32_t options, const std::vector<int32_t>& pages,
                 const std::vector<int32_t>& frames) {
     PageView view(clip);
-    Rect area = commonArea(view, clip, options, pages);
+    Rect area = options & kFitEachFrame ? Rect() : commonArea(view, clip, options, pages);
     const PrintSession::Paper& paper = session.paper();
     for (const int32_t frame : frames) {
         patience::renew();

@@ -1863,4 +1863,33 @@ TEST_F(Print, TheActionPrintsAllFramesOfAClip) {
     }
 }
 
+TEST_F(Print, AllPagesOfAClipAreWholeWhateverItShows) {
+    const struct {
+        const char *shown, *frames, *colors;
+    } clips[] = {
+        {"nothing", "stop();\n#frame #p\n#place red - 1 50 0\n#frame #p\n#move 1 character=green\n", "rg"},
+        {"a title, which is a page itself, while others have parts behind masks",
+         "#frame +0 #p\n#place dot - 1\nstop();\n#frame #p\n#place red - 2 50 0\n"
+         "#frame #p\n#place green - 3 50 0 clip=4\n#place blue - 4 -900 0 scale=10\n",
+         "wrb"},
+        {"a slide as large as the stage, while another has something parked beside it",
+         "#frame +0 #p\n#place green - 1 0 0\n#place green - 2 50 0\nstop();\n"
+         "#frame #p\n#place red - 3 300 0\n",
+         "gg"},
+    };
+    for (const auto& clip : clips) {
+        SCOPED_TRACE(clip.shown);
+        host::answer(0, {});
+        open(std::string("#movie 6 200x200 20\n#box dot 20 20 000000\n#box red 150 200 FF0000\n"
+                         "#box green 150 200 00FF00\n#box blue 150 200 0000FF\n#clip c\n") +
+             clip.frames +
+             "#end\n#clip site\n#place c c 1 -100 -100\n#end\n#place site site 1 100 100\n"
+             "%GetURL(; \"print:\", \"site.c\");\n");
+        const std::vector<std::string> documents = host::printed();
+        ASSERT_EQ(documents.size(), 1u);
+        EXPECT_EQ(colorsOf(documents[0]), clip.colors);
+        host::sendClose(host::window(0));
+    }
+}
+
 }  // namespace
