@@ -141,6 +141,27 @@ TEST_F(SideBySide, AnAdvertisementGetsOnlyItsOwnClicksKeysAndTexts) {
     host::setScreenDensity(1);
 }
 
+// Some hide while they ask their site, and show themselves again after a wrong password.
+TEST_F(SideBySide, AnAdvertisementDoesNotGetWhatTheUserTypesIntoAFormThatWasHiddenForAMoment) {
+    serve("b/ad.zmv", movie(kAdvertisement));
+    open(od3(R"(
+        var field:TextField = addChild(new TextField()) as TextField;
+        field.width = field.height = 50;
+        field.type = "input";
+        field.addEventListener("change", function(e:Event):void { trace(field.text); });
+        field.addEventListener("keyDown", function(e:KeyboardEvent):void {
+            field.removeEventListener("keyDown", arguments.callee);
+            removeChild(field);
+            setTimeout(addChild, 500, field);
+        });
+        load("$b/ad.zmv", function(loader:Loader):void { loader.x = 50; });
+        next();)"));
+    clickAt(10, 10);
+    type("x");
+    host::step(1000);
+    EXPECT_EQ(textOfPage(), "?\n");
+}
+
 // From the name to the password, whatever lies between them.
 TEST_F(SideBySide, TheTabKeyPassesNoFieldOfAnotherSiteOnItsWayThroughAForm) {
     serve("b/ad.zmv",

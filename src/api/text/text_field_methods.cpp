@@ -4,6 +4,7 @@
 #include "api/text/text_field.h"
 #include "api/text/text_field.natives.h"
 #include "api/text/text_format.h"
+#include "player/core/input.h"
 #include "player/core/player.h"
 #include "player/movie/movie.h"
 #include "text/classic/editing/selection.h"
@@ -22,7 +23,7 @@ using Self = TextFieldObject;
 
 // From the anchor to the caret. Without the focus the saved pair counts.
 TextRange selectionOf(const TextField& field) {
-    if (field.displayObject && field.player.focusedTextField() == field.displayObject)
+    if (field.displayObject && field.player.input.focus.object == field.displayObject)
         return {field.selectionStart, field.selectionEnd};
     return {std::clamp(field.savedSelectionStart, 0, field.textLength()),
             std::clamp(field.savedSelectionEnd, 0, field.textLength())};

@@ -41,7 +41,7 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool maySh
     }
     if (lifetime.closing) return;
     // Whoever hears of its text may move the focus, too.
-    if (DisplayObject* field = focusedTextField(); field && field != object) finishWord(*field);
+    if (input.focus.object && input.focus.object != object) finishWord(*input.focus.object);
     DisplayObject* old = input.focus.object;
     if (old == object) return;
     // A listener may refuse, or move the focus itself.
@@ -116,7 +116,9 @@ void Player::restoreFocusAfterPanel() {
 }
 
 DisplayObject* Player::focusedTextField() const {
-    return input.focus.object && input.focus.object->isTextField() ? input.focus.object.get() : nullptr;
+    DisplayObject* const focused = input.focus.object;
+    if (!focused || !focused->isTextField()) return nullptr;
+    return focused->isSelfOrDescendantOf(displayList.stageRoot) ? focused : nullptr;
 }
 
 // --- Tab order

@@ -461,7 +461,7 @@ TextField* findBoundField(Player& player, Timeline* base, const char* variable) 
 void saveTextFocus(Player& player) {
     BoundText& bound = boundTextOf(player);
     if (bound.seeks++ > 0) return;
-    const DisplayObject* object = player.focusedTextField();
+    const DisplayObject* object = player.input.focus.object;
     const TextField* field = object ? TextField::of(*object) : nullptr;
     if (!field || field->boundVariablePath.empty()) return;
     bound.savedFocus = {field->boundVariablePath, object->depth, field->selectionStart,

@@ -47,7 +47,7 @@ void getFocus(Ork1NativeCall& call) {
     call.result = Ork1Atom::null();
     DisplayObject* object = call.player.input.focus.object;
     if (!object) return;
-    if (object == call.player.focusedTextField()) {
+    if (object->isTextField()) {
         call.result = pathOfField(call.machine(), *object);
         return;
     }
@@ -98,7 +98,7 @@ void setFocus(Ork1NativeCall& call) {
 // --- In the field that has the focus
 
 TextField* focusedField(Ork1NativeCall& call) {
-    const DisplayObject* object = call.player.focusedTextField();
+    const DisplayObject* object = call.player.input.focus.object;
     TextField* field = object ? TextField::of(*object) : nullptr;
     if (!field || !mayUse(call.machine(), *field)) return nullptr;
     updateBoundTextField(*field);
