@@ -17,6 +17,7 @@ namespace sound_calls {
 void start(Timeline& timeline, SoundCharacter& sound, const SoundInformation& how);
 void streamHead(Timeline& timeline, const SoundStreamHead& head);
 void streamBlock(Timeline& timeline, std::span<const uint8_t> block);
+void play(Timeline& timeline);  // its stream sound, from where it stands unless that has been heard
 void stopStream(Timeline& timeline);
 void releaseStream(Timeline& timeline);  // the stream sound then ends when the timeline is collected
 // Keeps the frames with the timeline's stream sound. False: the timeline takes an ordinary step.

@@ -174,6 +174,7 @@ void Timeline::step() {
 void Timeline::play() {
     if (!(state & kLoop) && currentFrame > 0 && currentFrame == frameCount - 1) seekFrame(0);
     state |= kPlaying;
+    sound_calls::play(*this);
 }
 
 void Timeline::stop() {

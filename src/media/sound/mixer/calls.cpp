@@ -29,6 +29,10 @@ void sound_calls::streamBlock(Timeline& timeline, std::span<const uint8_t> block
     if (sound && !timeline.player->displayList.page) sound->stream.takeBlock(block);
 }
 
+void sound_calls::play(Timeline& timeline) {
+    if (TimelineSound* sound = TimelineSound::find(timeline)) sound->stream.startWhenBuffered();
+}
+
 void sound_calls::stopStream(Timeline& timeline) {
     if (TimelineSound* sound = TimelineSound::find(timeline)) sound->stream.stop();
 }

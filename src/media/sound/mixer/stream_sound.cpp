@@ -101,7 +101,7 @@ void StreamSound::takeHead(const SoundStreamHead& head) {
 }
 
 void StreamSound::takeBlock(std::span<const uint8_t> block) {
-    if (!head_ || waitingFeed_ || !(timeline_.state & Timeline::kPlaying)) return;
+    if (!head_ || (waitingFeed_ && firstFrame_ == timeline_.currentFrame)) return;
     if (channel_) {
         const std::lock_guard guard(timeline_.player->globals->soundLock);
         if (!channel_->stopped || channel_->completed) return;  // it has played this one
@@ -120,8 +120,14 @@ bool StreamSound::isBuffered(int32_t fromFrame) const {
            timeline_.player->playback.soundBufferTime * 1000.0;
 }
 
+bool StreamSound::isWaiting() const {
+    const Timeline::Playhead at = timeline_.playhead();
+    return waitingFeed_ && (timeline_.state & Timeline::kPlaying) && at.frame == firstFrame_ &&
+           at.awaitedFrame < 0;
+}
+
 void StreamSound::startWhenBuffered() {
-    if (!waitingFeed_ || !isBuffered(firstFrame_)) return;
+    if (!isWaiting() || !isBuffered(firstFrame_)) return;
     const auto channel = std::make_shared<SoundChannel>();
     channel->origin = std::make_unique<SoundOrigin>(timeline_, nullptr);
     if (isReleased_) channel->origin->releaseTimelines();
@@ -136,12 +142,13 @@ void StreamSound::startWhenBuffered() {
 }
 
 void StreamSound::stop() {
-    waitingFeed_.reset();
-    channel_.reset();
     if (!std::exchange(mayBePlaying_, false)) return;
     SoundMixer::of(*timeline_.player->globals).stopChannels([&](const SoundChannel& channel) {
         return channel.streamFeed && channel.origin->owner == &timeline_;
     });
+    // The script of its first frame may stop it before any of it is heard.
+    if (channel_ && channel_->blocksBefore < 0) waitingFeed_ = std::move(channel_->streamFeed);
+    channel_.reset();
 }
 
 void StreamSound::releaseTimeline() {

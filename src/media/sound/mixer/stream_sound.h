@@ -7,8 +7,8 @@
 
 // The sound that lies in a timeline's frames, a block in each.
 //
-// The first block that a playing timeline meets starts a channel. From there on the channel reads the tags by
-// itself, ahead of the timeline, up to its end or the next head; the timeline follows what is heard.
+// The first block that a timeline meets starts a channel when it plays. From there on the channel reads the
+// tags by itself, ahead of the timeline, up to its end or the next head; the timeline follows what is heard.
 class StreamSound {
   public:
     explicit StreamSound(Timeline& timeline) : timeline_(timeline) {}
@@ -21,7 +21,7 @@ class StreamSound {
 
     // In a movie that is still arriving the sound waits until some seconds of it are there, and again when it
     // has run out.
-    bool isWaiting() const { return waitingFeed_ != nullptr; }
+    bool isWaiting() const;
     void startWhenBuffered();
     void follow();                              // once a frame, while it plays
     std::optional<int64_t> heardFrame() const;  // nothing when no sound leads the timeline

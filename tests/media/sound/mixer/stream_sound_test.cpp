@@ -125,11 +125,39 @@ TEST(StreamSounds, AreHeardAsEverAfterPrinting) {
 }
 
 TEST(StreamSounds, GoOnFromWhereAScriptSendsTheTimeline) {
-    Stage stage("#movie 8 100x100 10\n" + head(4410) + frames(1, 2, 4410) + "gotoAndPlay(6);\n" +
-                frames(3, 8, 4410) + "#frame +2\ngotoAndStop(4);\n");
-    const std::string heard = runs(side(stage.play(1500)));
-    EXPECT_TRUE(heard.ends_with(" 7*3386 8*4410 ")) << heard;
-    EXPECT_EQ(heard.find(" 4*4410"), heard.npos) << heard;
+    const std::string goOnLater =
+        "var id = setInterval(function() { clearInterval(id); gotoAndPlay(_currentframe); }, 250);";
+    // Of the second frame and of the sixth.
+    const std::pair<std::string, std::string> scripts[] = {
+        {"gotoAndPlay(6);", ""},
+        {"gotoAndStop(6); play();", ""},
+        {"gotoAndStop(6);", goOnLater},
+        {"gotoAndPlay(6);", "stop(); " + goOnLater},
+        {"for (var i = 0; i < 50; i++) gotoAndPlay(i % 2 ? 6 : 5);", ""}};
+    for (const auto& [jump, there] : scripts) {
+        Stage stage("#movie 8 100x100 10\n" + head(4410) + frames(1, 2, 4410) + jump + "\n" +
+                    frames(3, 6, 4410) + there + "\n" + frames(7, 8, 4410) + "#frame +2\ngotoAndStop(4);\n");
+        const std::string heard = runs(side(stage.play(1500)));
+        EXPECT_TRUE(heard.ends_with(" 5*170 6*3386 7*4410 8*4410 ")) << jump << there << heard;
+        EXPECT_EQ(heard.find(" 4*4410"), heard.npos) << heard;
+    }
+}
+
+// Else the timeline falls behind others that the same click sends.
+TEST(StreamSounds, HoldNoFrameToWhichAClickSendsTheTimeline) {
+    constexpr int kPeriod = 100, kDeviceBuffer = 25;  // milliseconds
+    for (int phase = 0; phase < kPeriod; phase += 10) {
+        Stage stage("#movie 8 100x100 10\nonMouseDown = function() { gotoAndPlay(10); };\n" + head(4410) +
+                    frames(1, 30, 4410));
+        stage.play(200 + phase);
+        host::sendMouse(host::window(0), {host::MouseInput::kDown, 50, 50, 1});
+        stage.play(kPeriod);
+        EXPECT_EQ(stage.player->rootMovie->currentFrame, 10) << phase;
+        while (stage.player->rootMovie->currentFrame < 15) stage.play(1);
+        int late = 0;
+        while (stage.play(1).back() < 16) ++late;
+        EXPECT_LE(late, kPeriod + kDeviceBuffer) << phase;
+    }
 }
 
 TEST(StreamSounds, ALoopLosesNothing) {
