@@ -13,6 +13,7 @@
 #include "platform/host/window.h"
 #include "player/calls/storage.h"
 #include "player/core/input.h"
+#include "player/core/lifetime.h"
 #include "player/core/player.h"
 #include "player/core/rendering.h"
 #include "player/core/stage_view.h"
@@ -91,9 +92,11 @@ void StageNatives::set_frameRate(NativeCall& call, StageObject*, double value) {
     Player& player = ownedPlayer(call);
     const double rate = value <= 0 ? kSlowest : std::min(value, kFastest);
     if (isNaN(value) || rate == player.rootMovie->frameRate) return;
+    const double lastFrame = player.lifetime.frameDue - player.rootMovie->framePeriod;
     player.rootMovie->frameRate = rate;
     player.rootMovie->framePeriod = 1000 / rate;
     player.setFrameRate();
+    player.lifetime.frameDue = lastFrame + player.rootMovie->framePeriod;  // however often it changes
 }
 
 void StageNatives::invalidate(NativeCall& call, StageObject*) {
