@@ -172,6 +172,7 @@ void NetStream::close() {
 void NetStream::clear() {
     file_.reset();
     role_ = Role::kNone;
+    awaitedStatus_ = nullptr;
     publisher->end();
     playback.setLive(false);
     playback.restart();

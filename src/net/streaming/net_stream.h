@@ -133,7 +133,7 @@ class NetStream : public NetEndpoint,
     void sendCommand(const char* name, std::vector<uint8_t> arguments);
     enum class Purpose { kRole, kCall };  // the first falls away when the stream closes
     void whenKnown(Purpose purpose, std::function<void()> work);
-    void noteStatus(const MediaMessage& command);
+    bool noteStatus(const MediaMessage& command);  // false: a film ends that has been left
     void obey(const MediaMessage& event);
     bool noteSampleAccess(const MediaMessage& data);
 

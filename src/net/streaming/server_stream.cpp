@@ -148,7 +148,12 @@ void NetStream::closeAtServer() {
     std::erase_if(waiting_, [](const Waiting& each) { return each.purpose == Purpose::kRole; });
     PeerConnection* const own = peers();
     if (own && role_ == Role::kPublisher) return own->unpublish(serverId_);
+    // Servers that send one film at a time hear nothing else before this.
     if (serverId_) sendCommand("closeStream", {});
+    if (!own && serverId_ && awaitedStatus_ == kPlayStart) {
+        sayGoodbye();  // that film's beginning and end would be taken for those of the next
+        return leaveServer();
+    }
     if (!own || hasLeftPeer_) return;
     own->removeStream(serverId_);
     if (isPeerConnected_) connection->reportPeer("NetStream.Connect.Closed", serverId_);
@@ -196,8 +201,8 @@ PeerFigures NetStream::peerFigures() const {
 
 void NetStream::receive(MediaMessage message) {
     if (message.isCommand()) {
-        noteStatus(message);
-        return post(std::move(message));
+        if (noteStatus(message)) post(std::move(message));
+        return;
     }
     if (message.type == MediaMessage::kStreamEvent) return obey(message);
     if (role_ != Role::kPlayer || awaitedStatus_) return;
@@ -206,17 +211,21 @@ void NetStream::receive(MediaMessage message) {
     playback.add(std::move(message), *this);
 }
 
-void NetStream::noteStatus(const MediaMessage& command) {
+bool NetStream::noteStatus(const MediaMessage& command) {
     const std::optional<CommandHead> head = readCommandHead(command);
-    if (!head || head->name != "onStatus") return;
+    if (!head || head->name != "onStatus") return true;
     const ServerStatus status = readServerStatus(head->values);
+    const bool hasFilm = role_ == Role::kPlayer && awaitedStatus_ != kPlayStart;
+    if (!hasFilm && (status.code == "NetStream.Play.Stop" || status.code == "NetStream.Play.UnpublishNotify"))
+        return false;
     if (peers() && awaitedStatus_ == kPlayStart && !std::exchange(isPeerConnected_, true))
         connection->reportPeer("NetStream.Connect.Success", serverId_);
     if (awaitedStatus_ && (status.isError() || status.code == awaitedStatus_)) awaitedStatus_ = nullptr;
-    if (role_ != Role::kPublisher) return;
+    if (role_ != Role::kPublisher) return true;
     if (status.code == "NetStream.Publish.Start")
         publisher->begin(channel_, serverId_, Moment::now().timestamp());
     if (status.isError()) publisher->end();
+    return true;
 }
 
 void NetStream::obey(const MediaMessage& event) {

@@ -169,6 +169,30 @@ TEST_F(ServerTest, tellsThatAllOfAFilmIsHere) {
               "Connect.Success\nPlay.Start\nPlay.Stop\nBuffer.Full\nBuffer.Flush\n0\n");
 }
 
+// Else a list of films skips some.
+TEST_F(ServerTest, theEndOfAFilmThatWasLeftIsNotHeard) {
+    const auto tellEnd = [&](const MediaMessage& message, double) {
+        rtmp.sendStatus("NetStream.Play.Stop", message.streamId);
+    };
+    rtmp.on["play"] = [&](const MediaMessage& message, double number) {
+        rtmp.sendStatus("NetStream.Play.Start", message.streamId);
+        if (rtmp.valuesOf("play") == Values(nullptr, "short").bytes) tellEnd(message, number);
+    };
+    rtmp.on["closeStream"] = tellEnd;
+    EXPECT_EQ(playMovie(R"(
+        function connected() { stream().play("long"); }
+        on["NetStream.Play.Start"] = function() {
+            delete on["NetStream.Play.Start"];
+            ns.play("long");
+            ns.play("short");
+        };
+        on["NetStream.Play.Stop"] = function() { ns.close(); setTimeout(finish, 200, "end"); };)"),
+              "Connect.Success\nPlay.Start\nPlay.Start\nPlay.Stop\nend\n");
+    EXPECT_EQ(rtmp.commands(),
+              "connect createStream play closeStream play closeStream "
+              "deleteStream createStream play closeStream ");
+}
+
 // A publisher who comes back counts the time from 0 again, perhaps before all of the old is played.
 TEST_F(ServerTest, aLiveStreamBeginsAnew) {
     constexpr int32_t kLater = 10000, kPart = 500;
