@@ -146,6 +146,30 @@ TEST_F(Sockets, MachinesThatDoNotAnswer) {
     close(taker);
 }
 
+// The chat sends its policy itself, so that this has gone, too.
+TEST_F(Sockets, AServerThatHasGoneRefusesNobody) {
+    int refusing;
+    const int taker = takeFreePort(refusing);
+    leadName("chat.test");
+    for (const std::string host : {"127.0.0.1", "chat.test"}) {
+        auto chat = std::make_unique<TestServer>();
+        chat->set("socket", policy("<allow-access-from domain='*' to-ports='*'/>") + '\0');
+        open(second("XMLSocket", "function go(e = null) { s.connect('" + host + "', " +
+                                     std::to_string(chat->port) +
+                                     "); } s.addEventListener('close', go);"
+                                     "s.addEventListener('ioError', go); go();"));
+        player->policyFileManager->masterSocketPort = refusing;
+        ASSERT_TRUE(hears("connect\n")) << trace;
+        chat.reset();
+        for (int i = 0; i < 22; ++i) {  // seconds, hardly any of them real
+            hears("refused", 50);
+            host::step(950);
+        }
+        EXPECT_TRUE(trace.ends_with("ioError 2031\nend\nioError 2031\nend\n")) << host << trace;
+    }
+    close(taker);
+}
+
 // As where version 6 of the protocol is announced, and goes nowhere.
 TEST_F(Sockets, AnAddressThatLeadsNowhereHoldsNobodyUp) {
     constexpr in_addr_t kNowhere = INADDR_LOOPBACK + 8;

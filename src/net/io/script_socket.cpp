@@ -116,8 +116,12 @@ void ScriptSocket::connect(SecurityContext& asker, SecurityContext& listener, co
     ask(false);
 }
 
+// A server that has let the movie in and no longer answers may have moved. That is looked into for a time
+// that does not depend on what is found, and is then a failure, not a refusal.
 void ScriptSocket::ask(bool looksUpAgain) {
-    state_ = kAsking;
+    constexpr int32_t kLongestSearch = 5000;  // milliseconds
+    state_ = looksUpAgain ? kSearching : kAsking;
+    if (looksUpAgain && hearsFailureAtOnce()) timeout_ -= std::max(timeLeft() - kLongestSearch, 0);
     if (isForbiddenByAdministrator(player_.globals->config, host_)) return;
     const std::string url = "xmlsocket://" + host_ + ':' + std::to_string(port_);
     auto permission = std::make_unique<Permission>(*this, url.c_str());
@@ -129,9 +133,10 @@ void ScriptSocket::ask(bool looksUpAgain) {
 void ScriptSocket::open(const Permission& permission) {
     state_ = kConnecting;
     const IpAddress& address = permission.targetAddress;
-    auto* const connection = new Connection(*this, permission.usesKnownAddress);
+    const std::string place = address.kind == IpAddress::kNone ? host_ : address.toString();
+    auto* const connection = new Connection(*this, permission.usesKnownAddress && place != host_);
     connectionId_ = connection->id;
-    connection->connect(address.kind == IpAddress::kNone ? host_ : address.toString(), port_);
+    connection->connect(place, port_);
 }
 
 void ScriptSocket::fail() {

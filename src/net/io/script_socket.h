@@ -64,7 +64,7 @@ class ScriptSocket : public EndsWithMovie {
 
     void movieStopped() override { close(); }
 
-    enum State { kAsking, kConnecting, kConnected, kFailed };
+    enum State { kAsking, kSearching, kConnecting, kConnected, kFailed };
 
     void begin();
     void ask(bool looksUpAgain);
