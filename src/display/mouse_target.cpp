@@ -47,8 +47,15 @@ void HitTest::chooseTarget(DisplayObject& object, const Place& inside, Found* fo
     if (hit) found->takeTarget(object);
 }
 
+// Itself, or with the clip that it lies in.
+static bool isShownByButton(const DisplayObject& text) {
+    const DisplayObject* part = &text;
+    while (part && !part->isInsideButton()) part = part->parent;
+    return part;
+}
+
 void HitTest::chooseText(DisplayObject& text, Found* found) {
-    if (text.isInsideButton() || !MouseRules::of(text).enabled) {
+    if (isShownByButton(text) || !MouseRules::of(text).enabled) {
         found->target = nullptr;
         return;
     }
