@@ -61,11 +61,29 @@ ColorQuad pixelAt(const BitmapSurface& s, int x, int y) {
     }
 }
 
+// The mean of each four pixels of two rows, two colours of it at a time.
+void fillHalfRow(const uint32_t* upper, const uint32_t* lower, uint32_t* to, int count) {
+    constexpr uint32_t kEven = 0xFF00FF;
+    for (int x = 0; x < count; ++x) {
+        const uint32_t a = upper[2 * x], b = upper[2 * x + 1], c = lower[2 * x], d = lower[2 * x + 1];
+        const uint32_t even = (a & kEven) + (b & kEven) + (c & kEven) + (d & kEven);
+        const uint32_t odd = (a >> 8 & kEven) + (b >> 8 & kEven) + (c >> 8 & kEven) + (d >> 8 & kEven);
+        to[x] = (even >> 2 & kEven) | (odd >> 2 & kEven) << 8;
+    }
+}
+
 // Pixel (x, y) of the level is the mean of four pixels of the surface.
 void fillHalfLevel(const BitmapSurface& s, BitmapSurface* level, int xmin, int xmax, int ymin, int ymax) {
     if (s.format < kPalette8 || s.format == kSurfaceAttached) return;
     for (int y = std::max(ymin, 0); y < std::min(ymax, level->height); ++y) {
         auto* to = reinterpret_cast<uint32_t*>(level->lockedPixels + int64_t(y) * level->rowBytes);
+        if (s.format == kSurface32) {
+            const uint8_t* const rows = s.lockedPixels + int64_t(2 * y) * s.rowBytes;
+            const int first = std::max(xmin, 0), count = std::min(xmax, level->width) - first;
+            fillHalfRow(reinterpret_cast<const uint32_t*>(rows) + 2 * first,
+                        reinterpret_cast<const uint32_t*>(rows + s.rowBytes) + 2 * first, to + first, count);
+            continue;
+        }
         for (int x = std::max(xmin, 0); x < std::min(xmax, level->width); ++x) {
             LaneSums sums;
             for (int i = 0; i < 4; ++i) sums.add(pixelAt(s, 2 * x + (i & 1), 2 * y + (i >> 1)), 1);
