@@ -88,6 +88,11 @@ bool isLeaving(const DisplayObject& clip) {
     return clip.hasOwnTimeline() && (clip.timeline->state & Timeline::kUnloadSent);
 }
 
+bool hasReferences(const DisplayObject& clip) {
+    const Ork1Object* const object = clip.timeline->scriptObject;
+    return object && object->getDisplayObject();
+}
+
 void returnReferences(const DisplayObject& leaving) {
     if (successorOf(leaving)) dropReferences(leaving);
 }

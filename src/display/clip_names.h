@@ -18,6 +18,7 @@ void forgetFirstName(const DisplayObject& object);
 
 // A clip that only waits for its handlers to see it go leaves its name to the next one.
 bool isLeaving(const DisplayObject& clip);
+bool hasReferences(const DisplayObject& clip);        // also one that leaves, while its handlers run
 void returnReferences(const DisplayObject& leaving);  // to the next one: a handler has run, and had them back
 // Where references to the clip lead: to that next one, or to itself again when that one has gone first.
 DisplayObject& referredTo(DisplayObject& clip);

@@ -201,7 +201,7 @@ DisplayObject* Ork1Machine::rootClipOf(DisplayObject* clip) {
     return clip;
 }
 
-// One that only waits for its handlers to see it go leaves its name to the next one.
+// One that only waits for its handlers to see it go leaves its name to the next one. They still find it.
 DisplayObject* Ork1Machine::childClip(DisplayObject* clip, Ork1Atom name) {
     static constexpr CharacterKind kSeenByScripts[] = {kSpriteKind, kLoadedMovieKind, kButtonKind,
                                                        kEditTextKind, kVideoKind};
@@ -212,7 +212,7 @@ DisplayObject* Ork1Machine::childClip(DisplayObject* clip, Ork1Atom name) {
         if (own.tag() != Ork1Atom::kName || !isSameName(own.text(), name)) return false;
         const CharacterKind kind = child.character ? child.character->kind : kShapeKind;
         if (!std::ranges::count(kSeenByScripts, kind)) return false;
-        if (!isLeaving(child)) return true;
+        if (!isLeaving(child) || hasReferences(child)) return true;
         if (!leaving) leaving = &child;
         return false;
     });
