@@ -320,6 +320,23 @@ stop();
     EXPECT_TRUE(isRed(10) && !isRed(50));
 }
 
+// A script's picture of a mask leaves marks on what it masks, in another panel here.
+TEST_F(ScriptedRepainting, followsWhatIsMaskedAfterAPictureOfItsMask) {
+    play(R"(
+var row:Sprite = new Sprite(), panel:Sprite = new Sprite(), photo:Sprite = box(20), around:Sprite = new Sprite();
+addChild(row).addChild(panel).addChild(photo);
+row.addChild(around).addChild(photo.mask = box(100));
+#frame
+new BitmapData(50, 50).draw(around);
+#frame
+photo.x = 40;
+stop();
+)");
+    enter(1);
+    enter(2);
+    EXPECT_TRUE(isRed(50) && !isRed(10));
+}
+
 // They are drawn in its plane, and the parts of the window say nothing there.
 TEST_F(ScriptedRepainting, keepsTextsThatMaskWhatStandsInSpace) {
     play(R"(

@@ -1,6 +1,7 @@
 #include "bitmap/data/draw_object.h"
 
 #include <algorithm>
+#include <map>
 #include <utility>
 #include <vector>
 
@@ -61,9 +62,9 @@ class LentTrees {
         // All of them first: to change one marks others as changed.
         for (DisplayObject* const tree : trees) {
             for (DisplayObject* object = tree; object; object = object->nextInTree(tree)) save(*object);
-            for (DisplayObject* above = tree->parent; above; above = above->parent)
-                if (!above->hasFlag(DisplayObject::kDescendantChanged)) unmarked_.push_back(above);
+            if (tree->parent) saveMarks(*tree->parent);
         }
+        for (size_t i = 0; i < saved_.size(); ++i) saveMarksOfMasked(saved_[i].object);
         const DisplayObject* const root = trees.front();
         for (const Saved& saved : saved_) {
             lend(saved, borrower);
@@ -75,7 +76,7 @@ class LentTrees {
     }
     ~LentTrees() {
         for (const Saved& saved : saved_) takeBack(saved);
-        for (DisplayObject* const above : unmarked_) above->flags &= ~DisplayObject::kDescendantChanged;
+        for (const auto& [object, marks] : marks_) object->flags = (object->flags & ~kMarks) | marks;
     }
 
   private:
@@ -90,6 +91,19 @@ class LentTrees {
         Graphics::LastPicture drawing;
         uint64_t shownText;
     };
+
+    static constexpr uint32_t kMarks = DisplayObject::kDescendantChanged | DisplayObject::kMoved;
+
+    // A change in a tree marks all that lies around it, and what is masked from there, wherever that lies.
+    void saveMarks(DisplayObject& object) {
+        for (DisplayObject* around = &object; around; around = around->parent) {
+            if (!marks_.try_emplace(around, around->flags & kMarks).second) return;
+            saveMarksOfMasked(*around);
+        }
+    }
+    void saveMarksOfMasked(const DisplayObject& mask) {
+        if (mask.hasFlag(DisplayObject::kIsMask) && mask.ext->maskLink) saveMarks(*mask.ext->maskLink);
+    }
 
     static void forgetDrawing(DisplayObject& object) {
         object.freeRenderCache();
@@ -143,7 +157,7 @@ class LentTrees {
     }
 
     std::vector<Saved> saved_;
-    std::vector<DisplayObject*> unmarked_;  // around the trees, in which nothing has changed for them
+    std::map<DisplayObject*, uint32_t> marks_;  // outside the trees nothing has changed
 };
 
 // While this lives, the object has no siblings, and walks through the tree around it pass it by.
