@@ -97,7 +97,8 @@ void GC::finishMarking() {
     script_thread::clearUnusedStack();  // the first look has left words there, also of what it only passed
     scanRootsAgain();
     drain(kEverything);
-    GCMarkedLast::finishMarking(this);
+    while (GCMarkedLast::lookIntoReached(this)) drain(kEverything);
+    GCMarkedLast::lookIntoOthers(this);
     drain(kEverything);
     if (stress_ && stress_->verify) stress_->verifyMarks(this, __builtin_frame_address(0));
 

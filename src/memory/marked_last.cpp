@@ -22,13 +22,19 @@ void GCMarkedLast::beginMarking(GC* gc) {
     }
 }
 
-void GCMarkedLast::finishMarking(GC* gc) {
-    const auto isOurs = [&](const GCMarkedLast* each) { return GC::of(each->blocks_[0]) == gc; };
+bool GCMarkedLast::lookIntoReached(GC* gc) {
+    bool isAny = false;
     for (GCMarkedLast* each : known) {
-        if (isOurs(each)) each->othersMarked();
+        if (!each->isMarking_ || GC::of(each->blocks_[0]) != gc || !each->isReached()) continue;
+        each->lookIntoBlocks();
+        isAny = true;
     }
+    return isAny;
+}
+
+void GCMarkedLast::lookIntoOthers(GC* gc) {
     for (GCMarkedLast* each : known) {
-        if (isOurs(each)) each->lookIntoBlocks();
+        if (each->isMarking_ && GC::of(each->blocks_[0]) == gc) each->lookIntoBlocks();
     }
 }
 

@@ -4,8 +4,9 @@
 
 class GC;
 
-// Collected blocks that marking looks into last, when it has found all that is reached without them. They
-// stay as long as this object does, with all that they name.
+// Collected blocks that marking looks into last, when it has found all that is reached without them: first
+// into those that others reach, as these may lead to more. They stay as long as this object does, with all
+// that they name.
 class GCMarkedLast {
   public:
     explicit GCMarkedLast(std::vector<const void*> blocks);  // at least one; all of one collector
@@ -14,12 +15,15 @@ class GCMarkedLast {
     GCMarkedLast& operator=(const GCMarkedLast&) = delete;
 
   protected:
-    virtual void othersMarked() = 0;  // now GC::isMarked tells what else is reached; changes no reference
+    // Whether others reach it, as GC::isMarked tells now. No is asked again when more is marked. Changes no
+    // reference.
+    virtual bool isReached() = 0;
 
   private:
     friend class GC;
     static void beginMarking(GC* gc);
-    static void finishMarking(GC* gc);
+    static bool lookIntoReached(GC* gc);  // false: there are none any more
+    static void lookIntoOthers(GC* gc);
     void lookIntoBlocks();
 
     const std::vector<const void*> blocks_;

@@ -70,9 +70,10 @@ class NetStream::Reach final : public GCMarkedLast {
     bool isMovieLost = false;  // that has made it
 
   private:
-    void othersMarked() override {
+    bool isReached() override {
         isLost = !GC::isMarked(stream_.scriptObject()) && !stream_.isAttached();
         isMovieLost = !stream_.maker() || !GC::isMarked(stream_.maker());
+        return !isLost;
     }
 
     const NetStream& stream_;

@@ -151,6 +151,36 @@ TEST(Unloading, aStreamThatNoScriptReachesFallsSilent) {
     }
 }
 
+// Only the page itself knows its stream.
+TEST(Unloading, aFirstMachinePageInASecondMachineMovieCanLetItsPausedFilmGoOn) {
+    for (const char* attach : {"", "screen.attachVideo(ns);"}) {
+        Cinema cinema(Cinema::Whole{R"(#movie 10 160x100 50 od3
+            var loader:Loader = addChild(new Loader()) as Loader;
+            loader.load(new URLRequest("page.zmv"));
+            setTimeout(function():void { new Loader().unloadAndStop(); }, 600);
+#file page.zmv
+#movie 8 160x100 50 od2
+#tag 60 $video 00 00 40 00 30 00 00 00
+#place video screen 2
+            stop();
+            var nc = new NetConnection(), frames = 0;
+            nc.connect(null);
+            var ns = new NetStream(nc);
+            )" + std::string(attach) +
+                                    R"(
+            ns.play("tone");
+            onEnterFrame = function() { if (++frames == 20 || frames == 50) ns.pause(); };
+#end
+)"},
+                      {file("tone", longTone(1000))});
+        EXPECT_NEAR(cinema.play(300).back(), 1000, 10) << attach;
+        cinema.play(300);
+        EXPECT_TRUE(side(cinema.play(300)).empty()) << attach;
+        cinema.play(400);
+        EXPECT_NEAR(cinema.play(200).back(), 1000, 10) << attach;
+    }
+}
+
 // Nothing names it, whatever comes and goes meanwhile, and what the function starts next is heard beside it.
 TEST(Unloading, musicThatAFunctionHasStartedPlaysOn) {
     const std::vector files = {file("first", longTone(1000)), file("second", longTone(300))};

@@ -20,9 +20,10 @@ struct Guest final : GCMarkedLast {
     explicit Guest(DisplayObject& root)
         : GCMarkedLast({&root, root.timeline->movie}), root(root), movie(root.timeline->movie) {}
 
-    void othersMarked() override {
+    bool isReached() override {
         const bool isShown = root.parent && GC::isMarked(root.parent);
         isLost = root.ork2Object() && !isShown && !GC::isMarked(root.ork2Object());
+        return !isLost;
     }
 
     DisplayObject& root;
