@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/tree_walk.h"
+#include "player/core/player.h"
 #include "player/movie/character.h"
 #include "raster/gpu_card.h"
 #include "raster/raster.h"
@@ -59,6 +62,20 @@ void VideoSource::holdPicture() {
         if (view->surface_.attachment) view->surface_.attachment = held;  // the last drawing still reads it
     }
     decoder_ = held;
+}
+
+bool VideoSource::isWatchedByMarked() const {
+    return std::ranges::any_of(views_, [](const VideoView* view) {
+        const DisplayObject* const object = view->object();
+        return object && GC::isMarked(object);
+    });
+}
+
+bool VideoSource::isOnStage() const {
+    return std::ranges::any_of(views_, [](const VideoView* view) {
+        const DisplayObject* const object = view->object();
+        return object && &topOf(*object) == object->player().displayList.stageRoot;
+    });
 }
 
 int VideoSource::deblocking() const {

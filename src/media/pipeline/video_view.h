@@ -27,6 +27,8 @@ class VideoSource {
     void holdPicture();      // it stays, whatever the decoder decodes, until the next call of show()
     int deblocking() const;  // as the first object asks for it
     bool isWatched() const { return !views_.empty(); }
+    bool isWatchedByMarked() const;  // by an object that a collection has found so far
+    bool isOnStage() const;
 
   private:
     friend class VideoView;

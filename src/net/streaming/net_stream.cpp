@@ -64,19 +64,34 @@ class NetStream::Reach final : public GCMarkedLast {
     explicit Reach(const NetStream& stream)
         : GCMarkedLast({&stream}), number(++StreamingState::of(stream.player).begun), stream_(stream) {}
 
-    const uint32_t number;     // in the order in which they begin
-    bool isLost = false;       // no script can stop it, or let it go on, and nobody sees it
-    bool wasKnown = false;     // since it plays, and not only to a function while that ran
-    bool isMovieLost = false;  // that has made it
+    const uint32_t number;  // in the order in which they begin
+    bool isOver = false;    // nobody knows it any more, and it need not come to its end
+    bool isKnown = true;    // a script can stop it, or let it go on, or somebody sees or hears it
+    bool wasKnown = false;  // since it plays, and not only to a function while that ran
+    GrowingPause untilCollection;
+
+    bool isHidden() {  // its video object has left the stage
+        const VideoSource& pictures = stream_.playback.video.source;
+        const bool isOnStage = pictures.isOnStage();
+        wasShown_ |= isOnStage;
+        return wasShown_ && !isOnStage && pictures.isWatched();
+    }
 
   private:
+    // Its own handlers may put the video object on the stage when the first data come, and let a film that is
+    // paused go on when there is enough of it.
     bool isReached() override {
-        isLost = !GC::isMarked(stream_.scriptObject()) && !stream_.isAttached();
-        isMovieLost = !stream_.maker() || !GC::isMarked(stream_.maker());
-        return !isLost;
+        const VideoSource& pictures = stream_.playback.video.source;
+        const bool isWatched = wasShown_ ? pictures.isWatchedByMarked() : pictures.isWatched();
+        const bool isMovieLost = !stream_.maker() || !GC::isMarked(stream_.maker());
+        const bool stands = stream_.playback.isPaused() && stream_.hasBeenFull_;
+        isKnown = GC::isMarked(stream_.scriptObject()) || !stream_.monitors_.empty() || isWatched;
+        isOver = !isKnown && (isMovieLost || stands || stream_.isReplaced());
+        return isKnown;
     }
 
     const NetStream& stream_;
+    bool wasShown_ = false;
 };
 
 NetStream::NetStream(NetConnection& connectedBy, Movie* maker, SecurityContext* context,
@@ -232,10 +247,6 @@ void NetStream::fillBuffer() {
     if (file_) file_->deliverTo(*this);
 }
 
-bool NetStream::isAttached() const {
-    return !monitors_.empty() || playback.video.source.isWatched();
-}
-
 // Scripts often forget a stream when they make the next one, which is to take its place. But a file that only
 // a function has ever known goes on beside others: it comes to its end, as what servers send may not.
 bool NetStream::isReplaced() const {
@@ -247,19 +258,18 @@ bool NetStream::isReplaced() const {
 }
 
 void NetStream::noteReach() {
-    if (reach_) reach_->wasKnown |= !reach_->isLost;
+    if (reach_) reach_->wasKnown |= reach_->isKnown;
 }
 
-// What nobody knows any more plays to its end. If it is paused, its own handlers may let it go on when there
-// is enough of it.
 void NetStream::followReach() {
-    const bool plays = isBusy() && role_ != Role::kPublisher, stands = playback.isPaused() && hasBeenFull_;
-    const bool isLost = reach_ && reach_->isLost;
-    if (isLost && (reach_->isMovieLost || stands || isReplaced())) {
+    const bool plays = isBusy() && role_ != Role::kPublisher;
+    if (reach_ && reach_->isOver) {
         close();
     } else if (plays != (reach_ != nullptr)) {
         reach_ = plays ? std::make_unique<Reach>(*this) : nullptr;
         if (plays) collections::ask(player, Collection::kSparing);  // for those that it replaces
+    } else if (reach_ && reach_->isHidden()) {
+        collections::askRarely(player, reach_->untilCollection);  // scripts may have dropped it with its page
     }
 }
 

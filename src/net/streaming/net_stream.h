@@ -87,7 +87,6 @@ class NetStream : public NetEndpoint,
 
     bool isBusy() const override { return role_ != Role::kNone || (file_ && !file_->hasFinished()); }
     virtual const void* scriptObject() const = 0;  // by which scripts know it
-    bool isAttached() const;                       // to what shows or plays it
     bool isReplaced() const;
     void followReach();
     void service() override;

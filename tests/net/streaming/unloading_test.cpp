@@ -151,6 +151,29 @@ TEST(Unloading, aStreamThatNoScriptReachesFallsSilent) {
     }
 }
 
+// At once, or when the next one has faded in.
+TEST(Unloading, aFilmGoesWithTheVideoObjectThatShowedIt) {
+    for (const char* stays : {"0", "300"}) {
+        Cinema cinema(Cinema::Whole{R"(#movie 10 160x100 50 od3
+            var nc:NetConnection = new NetConnection(), ns:NetStream, video:Video;
+            nc.connect(null);
+            function show(film:String):void {
+                if (video) setTimeout(removeChild, )" +
+                                    std::string(stays) + R"(, video);
+                addChild(video = new Video());
+                ns = new NetStream(nc);
+                video.attachVideo(ns);
+                ns.play(film);
+            }
+            show("first");
+            setTimeout(show, 600, "second");)"},
+                      {file("first", longTone(1000)), file("second", longTone(300))});
+        EXPECT_NEAR(cinema.play(500).back(), 1000, 10) << stays;
+        cinema.play(700);
+        EXPECT_NEAR(cinema.play(300).back(), 300, 10) << stays;
+    }
+}
+
 // Only the page itself knows its stream.
 TEST(Unloading, aFirstMachinePageInASecondMachineMovieCanLetItsPausedFilmGoOn) {
     for (const char* attach : {"", "screen.attachVideo(ns);"}) {
@@ -179,6 +202,61 @@ TEST(Unloading, aFirstMachinePageInASecondMachineMovieCanLetItsPausedFilmGoOn) {
         cinema.play(400);
         EXPECT_NEAR(cinema.play(200).back(), 1000, 10) << attach;
     }
+}
+
+// Another one begins while only the handler of the first knows it.
+TEST(Unloading, aFilmThatWaitsForItsOwnHandlerComesOn) {
+    Cinema cinema(Cinema::Whole{R"(#movie 10 160x100 50 od3
+        var nc:NetConnection = new NetConnection();
+        nc.connect(null);
+        function prepare(film:String):void {
+            var ns:NetStream = new NetStream(nc), video:Video = new Video();
+            ns.addEventListener("netStatus", function(e:NetStatusEvent):void {
+                if (e.info.code == "NetStream.Buffer.Full") setTimeout(show, 600);
+            });
+            function show():void {
+                addChild(video);
+                ns.resume();
+            }
+            video.attachVideo(ns);
+            ns.play(film);
+            ns.pause();
+        }
+        prepare("first");
+        setTimeout(prepare, 300, "second");)"},
+                  {file("first", longTone(1000)), file("second", longTone(300))});
+    cinema.play(750);
+    EXPECT_NEAR(cinema.play(100).back(), 1000, 10);
+    cinema.play(200);
+    EXPECT_NEAR(cinema.play(200).back(), 1300, 10);
+}
+
+// As on a wall of films whose data come late.
+TEST(Unloading, filmsThatTheirOwnHandlersPutOnTheStageAllComeOn) {
+    const auto toneWithCue = [](int16_t level) {
+        std::string tags;
+        for (int i = 0; i < 20; ++i) {
+            if (i == 5) tags += zmsTag(18, i * 100, amfString("onCue") + amfString("x"));
+            tags += levelSound(i * 100, level);
+        }
+        return zmsFile(tags);
+    };
+    Cinema cinema(Cinema::Whole{R"(#movie 10 160x100 50 od3
+        var nc:NetConnection = new NetConnection();
+        nc.connect(null);
+        function hang(film:String):void {
+            var ns:NetStream = new NetStream(nc), video:Video = new Video();
+            ns.client = {onCue: function(what:String):void { addChild(video); }};
+            video.attachVideo(ns);
+            ns.play(film);
+        }
+        hang("first");
+        setTimeout(hang, 100, "second");
+        setTimeout(hang, 200, "third");)"},
+                  {file("first", toneWithCue(1000)), file("second", toneWithCue(300)),
+                   file("third", toneWithCue(100))});
+    cinema.play(1000);
+    EXPECT_NEAR(cinema.play(300).back(), 1400, 10);
 }
 
 // Nothing names it, whatever comes and goes meanwhile, and what the function starts next is heard beside it.
