@@ -258,11 +258,13 @@ void TrackLister::addMark(Mp4SampleKind kind, int32_t timeMs) {
 }  // namespace
 
 double endOf(const Mp4Movie& movie, const Mp4Track& track) {
+    // Reordered pictures are all shown later than they are decoded, by as much as the first.
+    const double shown = double(track.duration) + (track.offsetRuns.empty() ? 0 : track.offsetRuns[0].ticks);
     double start = 0, end = 0;
     for (const Mp4Track::Edit& edit : track.edits) {
         if (!movie.timescale) break;
         const double length = double(edit.length) / movie.timescale;
-        const double rest = (double(track.duration) - double(edit.start.value_or(0))) / track.timescale;
+        const double rest = (shown - double(edit.start.value_or(0))) / track.timescale;
         if (edit.start && rest > 0) end = start + (edit.length ? std::min(length, rest) : rest);
         start += length;
     }

@@ -206,17 +206,19 @@ TEST(Mp4, wrapsSamplesAsAServerWould) {
 TEST(Mp4, isAsLongAsItPlays) {
     const struct {
         const char* what;
-        std::string edits, duration;
+        std::string boxes, duration;
     } cases[] = {
         {"all of the media", "", "0.12"},
         {"a beginning alone", edits({30, 0, kSpeed}), "0.05"},
         {"a late start, from within the media", edits({60, kNoMedia, kSpeed, 72, 20, kSpeed}), "0.2"},
         {"pieces, the last without a length", edits({24, 80, kSpeed, 60, kNoMedia, kSpeed, 0, 40, kSpeed}),
          "0.22"},
+        {"pictures that are shown later than decoded",
+         edits({72, 40, kSpeed}) + table("ctts", 2, {1, 40, 2, 50}), "0.12"},
         {"edits that leave nothing", edits({600, 1000, kSpeed}), "0.12"},
     };
-    for (const auto& [what, edits, duration] : cases) {
-        Reader reader(mp4File(Track{.entries = {kMp3}, .more = edits}.bytes()));
+    for (const auto& [what, boxes, duration] : cases) {
+        Reader reader(mp4File(Track{.entries = {kMp3}, .more = boxes}.bytes()));
         reader.read();
         EXPECT_TRUE(reader.metaData.starts_with("{duration:" + duration + " ")) << what << reader.metaData;
         EXPECT_NE(reader.metaData.find("{length:120 "), std::string::npos);
