@@ -144,7 +144,10 @@ struct PlayStep {
         if (!handlersWait) return true;
         SafeList<Movie>::Iterator loading(player.displayList.loadingMovies);
         while (Movie* movie = loading.next()) movie->startIfReady();
-        while (Timeline* timeline = waiting.next()) timeline->dispatchClipEvent(kEnterFrameEvent);
+        while (Timeline* timeline = waiting.next()) {
+            const bool isLeaving = timeline->state & Timeline::kUnloadSent;  // with this step
+            if (!isLeaving) timeline->dispatchClipEvent(kEnterFrameEvent);
+        }
         return !player.playback.badContent;
     }
 
