@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdint>
 
 #include "display/looks.h"
 #include "foundation/numbers.h"
@@ -63,7 +62,8 @@ double alphaOf(const DisplayObject& object) {
 
 void setAlpha(DisplayObject& object, double percent) {
     object.flags |= DisplayObject::kScriptControlled;
-    const double in256ths = std::clamp<double>(isNaN(percent) ? 0 : percent * 2.56, INT16_MIN, INT16_MAX);
+    constexpr double kMost = ColorTransform::kMostAlpha;
+    const double in256ths = std::clamp(isNaN(percent) ? 0 : percent * 2.56, -kMost, kMost);
     const int16_t multiplier = int16_t(in256ths);
     ColorTransform transform = object.ext->colorTransform;
     if (transform.alphaMultiplier == multiplier) return;

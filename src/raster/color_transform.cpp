@@ -139,11 +139,15 @@ void ColorTransform::compose(ColorTransform* out, const ColorTransform& outer, c
         return;
     }
     auto scale = [](int16_t a, int16_t b) { return wrap16((a * b) >> 8); };
+    // What has faded far below 0, or grown, stays there within and around others.
+    auto scaleAlpha = [](int16_t a, int16_t b) {
+        return int16_t(std::clamp((a * b) >> 8, -kMostAlpha, kMostAlpha));
+    };
     auto shift = [](int16_t innerOffset, int16_t outerMultiplier, int16_t outerOffset) {
         return wrap16(((innerOffset * outerMultiplier) >> 8) + outerOffset);
     };
     ColorTransform t;
-    t.alphaMultiplier = scale(outer.alphaMultiplier, inner.alphaMultiplier);
+    t.alphaMultiplier = scaleAlpha(outer.alphaMultiplier, inner.alphaMultiplier);
     t.redMultiplier = scale(outer.redMultiplier, inner.redMultiplier);
     t.greenMultiplier = scale(outer.greenMultiplier, inner.greenMultiplier);
     t.blueMultiplier = scale(outer.blueMultiplier, inner.blueMultiplier);

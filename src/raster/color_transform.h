@@ -24,6 +24,7 @@ constexpr int kSpanPixels = 256;  // the longest run of them that is worked on a
 
 struct ColorTransform {
     enum Flag : uint32_t { kMultipliers = 1, kOffsets = 2 };
+    static constexpr int kMostAlpha = 127 * 256;  // of a factor, either way: sums with offsets do not wrap
 
     uint32_t flags = 0;
     int16_t alphaMultiplier = 256, alphaOffset = 0;
