@@ -46,10 +46,17 @@ void WordWrap::begin(int32_t line) {
 // be as high as a script is told that the text needs.
 bool WordWrap::isMadeToMeasure() const {
     const DisplayObject* object = field_.displayObject;
-    return field_.hasFlag(TextField::kUseOutlines) && !field_.tellsRoom &&
-           (index_ + 1 == field_.lineCount() || field_.line(index_).endsWithBreak()) &&
+    return field_.hasFlag(TextField::kUseOutlines) && !field_.tellsRoom && endsParagraph() &&
            (!object || field_.bounds.width() != object->character->shapeBounds.width()) &&
            reach(last_) - right_ < unitsPerPixel(field_);
+}
+
+// Or would, if it took in what an edit has left behind it: nothing, or the break alone.
+bool WordWrap::endsParagraph() const {
+    if (field_.line(index_).endsWithBreak()) return true;
+    int32_t next = index_ + 1;
+    while (next < field_.lineCount() && field_.line(next).cells.empty()) ++next;
+    return next >= field_.lineCount() || isHardBreak(field_.line(next).cells[0].code);
 }
 
 int32_t WordWrap::guessEnd() const {

@@ -9,8 +9,9 @@ class TextField;
 // How much of a line fits between its margins: as many words as there is room for, else as much of a word as
 // there is. The blanks behind them need none, though in movies before version 8 only one stays on the line.
 //
-// The answer depends on nothing but the text up to the end of the first word that does not fit, and in Thai
-// on the few words behind it. So an edit wraps a text as if it had been set afresh.
+// The answer depends on nothing but the text up to the end of the first word that does not fit, on whether
+// the paragraph ends there, and in Thai on the few words behind it. So an edit wraps a text as if it had been
+// set afresh.
 class WordWrap {
   public:
     // `averageWidth`, of a character, or 0, only says where to begin looking.
@@ -22,6 +23,7 @@ class WordWrap {
   private:
     void begin(int32_t line);
     bool isMadeToMeasure() const;
+    bool endsParagraph() const;
     int32_t guessEnd() const;
     int32_t lastFittingBreak(int32_t guess);  // -1: there is none
     int32_t lastFittingUnit(int32_t guess);

@@ -326,9 +326,11 @@ TEST_F(LayoutTest, WordsMoveUpAndDownWithTheRoom) {
     for (int placed : {28, 90}) {
         TextField& f = place({.width = placed});
         f.defaultFormat.size = -330;
-        append(u"one");
+        append(u"onetwo");
         f.displayObject->setTransformProperty(DisplayObject::kWidth, 28);
         validateLayout(f);
+        EXPECT_EQ(lines(), u"on|et|wo");
+        deleteText(f, 3, 6);
         EXPECT_EQ(lines(), placed == 28 ? u"on|e" : u"one");
     }
 }
