@@ -16,9 +16,9 @@ int32_t WordWrap::fit(int32_t line) {
     begin(line);
     const int32_t guess = guessEnd(), found = lastFittingBreak(guess);
     int32_t count = (found >= 0 ? found : lastFittingUnit(guess)) + 1;
-    if (count <= last_ && breakAfter(count) < 0 && isMadeToMeasure()) return last_ + 1;
+    if (count <= last_ && isMadeToMeasure(count)) return last_ + 1;
     if (!isModern_) return codeAt(count) == u' ' && codeAt(count - 1) != u' ' ? count + 1 : count;
-    while (codeAt(count) == u' ' || codeAt(count) == u'\u00A0') ++count;
+    while (needsNoRoom(codeAt(count))) ++count;
     return isHardBreak(codeAt(count)) ? count + 1 : count;
 }
 
@@ -41,22 +41,34 @@ void WordWrap::begin(int32_t line) {
     if (foreign != seen.end()) firstForeign_ = int32_t(foreign - seen.begin());
 }
 
+// At the end of a line.
+bool WordWrap::needsNoRoom(char16_t code) const {
+    return isModern_ && (code == u' ' || code == u'\u00A0');
+}
+
 // Scripts know the width of a text in whole pixels, and make fields as wide: less than one may be missing to
 // the end of a paragraph. In fields as wide as the movie has them lines break where they did, and these may
 // be as high as a script is told that the text needs.
-bool WordWrap::isMadeToMeasure() const {
+bool WordWrap::isMadeToMeasure(int32_t rest) const {
     const DisplayObject* object = field_.displayObject;
-    return field_.hasFlag(TextField::kUseOutlines) && !field_.tellsRoom && endsParagraph() &&
-           (!object || field_.bounds.width() != object->character->shapeBounds.width()) &&
-           reach(last_) - right_ < unitsPerPixel(field_);
+    if (!field_.hasFlag(TextField::kUseOutlines) || field_.tellsRoom) return false;
+    if (object && field_.bounds.width() == object->character->shapeBounds.width()) return false;
+    int32_t end = last_ - isHardBreak(codeAt(last_));
+    while (end > 0 && needsNoRoom(codeAt(end))) --end;
+    if (codeAt(end) == u'\t') return false;
+    const int32_t next = breakAfter(rest);
+    const bool isLastWord = next < 0 || next >= end;  // else there is more to measure than is worth it
+    return isLastWord && endsParagraph() && reach(end) - right_ < unitsPerPixel(field_);
 }
 
-// Or would, if it took in what an edit has left behind it: nothing, or the break alone.
+// Or would, if it took in the blanks and the break that an edit may have left behind it.
 bool WordWrap::endsParagraph() const {
     if (field_.line(index_).endsWithBreak()) return true;
-    int32_t next = index_ + 1;
-    while (next < field_.lineCount() && field_.line(next).cells.empty()) ++next;
-    return next >= field_.lineCount() || isHardBreak(field_.line(next).cells[0].code);
+    for (int32_t next = index_ + 1; next < field_.lineCount(); ++next) {
+        for (const TextCell& cell : field_.line(next).cells)
+            if (!needsNoRoom(cell.code)) return isHardBreak(cell.code);
+    }
+    return true;
 }
 
 int32_t WordWrap::guessEnd() const {

@@ -22,7 +22,8 @@ class WordWrap {
 
   private:
     void begin(int32_t line);
-    bool isMadeToMeasure() const;
+    bool needsNoRoom(char16_t code) const;
+    bool isMadeToMeasure(int32_t rest) const;
     bool endsParagraph() const;
     int32_t guessEnd() const;
     int32_t lastFittingBreak(int32_t guess);  // -1: there is none

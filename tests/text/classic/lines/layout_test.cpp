@@ -333,6 +333,14 @@ TEST_F(LayoutTest, WordsMoveUpAndDownWithTheRoom) {
         deleteText(f, 3, 6);
         EXPECT_EQ(lines(), placed == 28 ? u"on|e" : u"one");
     }
+    for (std::u16string_view text : {u"o\u4E00\u3001", u"one  "}) {
+        TextField& f = place({.width = 90});
+        f.defaultFormat.size = -330;
+        append(text);
+        f.displayObject->setTransformProperty(DisplayObject::kWidth, 28);
+        validateLayout(f);
+        EXPECT_EQ(lines(), text);
+    }
 }
 
 TEST_F(LayoutTest, WhereCharactersStand) {
