@@ -46,7 +46,8 @@ struct TextLine {
     std::vector<TextCell> cells;
     std::optional<LineMetrics> metrics;
     std::optional<std::vector<TextRun>> runWidths;
-    int32_t measuredInset = 0;  // of the line, which the widths of its tabs hold for
+    int32_t measuredInset = 0;              // of the line, which the widths of its tabs hold for
+    mutable std::optional<bool> hasJoined;  // letters, as far as endOfRun() has looked for them
 
     int32_t cellCount() const { return static_cast<int32_t>(cells.size()); }
     bool endsWithBreak() const { return !cells.empty() && isHardBreak(cells.back().code); }
@@ -55,5 +56,6 @@ struct TextLine {
     void invalidate() {
         metrics.reset();
         runWidths.reset();
+        hasJoined.reset();
     }
 };

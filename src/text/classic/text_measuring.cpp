@@ -61,11 +61,15 @@ bool isTab(const TextField& field, const TextCell& cell) {
 }
 
 // Whether a change of colour parts nothing before that cell. What is not parted is measured as a whole for
-// each of its places, so in long lines only letters that may join keep together.
+// each of its places, so in very long lines only letters that may join keep together. Others may then move a
+// little in an enlarged window as their colour changes.
 static bool isJoined(const TextLine& line, int32_t at) {
-    constexpr int32_t kLong = 200;
+    constexpr int32_t kVeryLong = 1000;
     const auto joins = [](const TextCell& cell) { return mayJoin(cell.code); };
-    if (line.cellCount() <= kLong) return std::ranges::any_of(line.cells, joins);
+    if (line.cellCount() <= kVeryLong) {
+        if (!line.hasJoined) line.hasJoined = std::ranges::any_of(line.cells, joins);
+        return *line.hasJoined;
+    }
     const TextCell &last = line.cells[at - 1], &cell = line.cells[at];
     return cell.format == last.format || (joins(last) && joins(cell));
 }

@@ -55,5 +55,6 @@ constexpr bool mayJoin(char16_t code) {
 bool isTab(const TextField& field, const TextCell& cell);  // in a password it is a character like the others
 // Where the run that begins at `from` ends: behind a tab, or before one or another format; `to` at the
 // latest. Marks, and all that is joined to one letter, have its font. Only another font parts letters that
-// may join, or anything in a short line that has such letters. Elsewhere each format is measured by itself.
+// may join, or anything in a line that has such letters and is not very long. Elsewhere each format is
+// measured by itself.
 int32_t endOfRun(const TextField& field, const TextLine& line, int32_t from, int32_t to);
