@@ -127,6 +127,7 @@ void unmark(TextField& field) {
 
 void show(TextField& field, Ork1Atom value) {
     const OwnedText text = field.player.ork1->toCString(value.plain());
+    field.isWritten = false;
     if (setText(field, text ? text.get() : "", true)) showChange(field);
 }
 
@@ -168,7 +169,6 @@ void keepValue(TextField& field, Ork1Object& owner, Ork1Atom name, Ork1Atom valu
             record->setValue(value = Ork1Atom::string(copy));
     }
     field.variableValue = value;
-    field.hasUnstoredText = false;
 }
 
 TextField* fieldOfWrapper(Ork1Object& wrapper) {
@@ -294,7 +294,7 @@ void unbindVariable(TextField& field) {
     std::erase(field.player.boundText->toRead, &field);
     field.boundVariablePath.clear();
     field.variableValue = Ork1Atom::undefined();
-    field.hasUnstoredText = false;
+    field.isWritten = false;
     if (byName.empty() && field.player.ork1) listen(*field.player.ork1, false);
 }
 
@@ -328,9 +328,9 @@ void updateFromVariable(TextField& field) {
 void storeToVariable(TextField& field) {
     if (field.boundVariablePath.empty()) return;
     const FieldScope scope(field);
-    const Variable variable(field, scope);
-    field.hasUnstoredText = !variable.canBeMade();
-    if (const std::optional<std::string> text = getHtmlTextProperty(field)) store(field, variable, *text);
+    if (const std::optional<std::string> text = getHtmlTextProperty(field))
+        store(field, Variable(field, scope), *text);
+    field.isWritten = true;
 }
 
 SecurityContext* ownerOfVariable(TextField& field) {
@@ -370,7 +370,7 @@ static bool readVariableAnew(TextField& field) {
     if (tellsOfStores(field, variable)) return false;
     bool isThere = false;
     const Ork1Atom value = read(field, variable, &isThere);
-    if (!isThere && field.initialText && !field.hasUnstoredText && variable.canBeMade()) {
+    if (!isThere && field.initialText && !field.isWritten && variable.canBeMade()) {
         updateFromVariable(field);  // an object that has come after the field gets its text, too
         showChange(field);
     }

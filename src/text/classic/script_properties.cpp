@@ -63,6 +63,7 @@ void replaceSelection(TextField& field, std::u16string_view codes) {
     std::ranges::replace(text, u'\r', u'\n');
     takeWaitingFormat(field);
     insertText(field, text);
+    field.isWritten = true;
 }
 
 void replaceText(TextField& field, int32_t begin, int32_t end, std::u16string_view codes) {

@@ -186,7 +186,7 @@ class TextField final : public GCFinalizable, public TextContent, public FieldLo
     Member<SecurityContext> variableChooser;             // the script that has named it; null: the definition
     AtomMember1 variableValue = Ork1Atom::undefined();   // as it was last stored
     bool variableChanged = false;                        // and is not shown yet
-    bool hasUnstoredText = false;                        // its variable has had no object to take it
+    bool isWritten = false;                              // by the user or a script, not by its variable
     CollectedList<Member<SecurityContext>> linkWriters;  // other movies; see LinkWriters
     struct {
         AtomMember1 text = Ork1Atom::undefined();  // as a script of the first machine has read it last
