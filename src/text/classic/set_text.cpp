@@ -65,6 +65,7 @@ void setStyleSheet(TextField& field, TextStyleSheetRef* sheet) {
     removeLinkStyle(field);
     field.styleSheet = sheet;
     field.invalidateExtent();  // the caret needs room again, or no more
+    if (field.isEditable()) takeWaitingFormat(field);
     reapplyStyleSheet(field);
 }
 
