@@ -18,6 +18,7 @@ namespace {
 
 constexpr int32_t kLinkReach = 4;       // pixels
 constexpr int32_t kScrollPeriod = 100;  // milliseconds
+constexpr int32_t kLeastStep = 16;      // layout units: narrow fields do not hold up whoever selects
 
 bool isNearLastClick(const TextField& field, Point pixels, int32_t reach) {
     return std::abs(int64_t{pixels.x} - field.lastClick.x) <= reach &&
@@ -63,7 +64,7 @@ void scrollSideways(TextField& field) {
     const Rect& area = field.textRect;
     const TextPosition caret = field.findLineOfChar(field.selectionEnd);
     if (field.hasFlag(TextField::kWordWrap) || caret.line >= field.lineCount()) return;
-    const int32_t step = hscrollStep(field);
+    const int32_t step = std::max(hscrollStep(field), kLeastStep);
     const bool isLeft = field.lastMouse.x < area.xmin, isRight = field.lastMouse.x >= area.xmax;
     const bool runsLeft = beginsAtRight(field, caret.line);
     if ((runsLeft ? isLeft : isRight) && caret.offset < field.line(caret.line).shownCount()) {

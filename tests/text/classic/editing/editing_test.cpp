@@ -605,6 +605,18 @@ TEST_F(Editing, HoldingTheButtonOutsideScrollsALineAtATime) {
     EXPECT_EQ(f.scroll, 1);
 }
 
+TEST_F(Editing, HoldingTheButtonBesideANarrowFieldScrollsAsFast) {
+    TextField& f = place({.flags = 0, .width = 16});
+    append(std::u16string(50, u'w'));
+    down({3, 10});
+    player->mouseMove(18, 10);
+    for (int period = 1; period <= 10; ++period) {
+        host::step(100);
+        player->mouseTargetChanged();
+        EXPECT_GE(f.hscroll, 16 * period);
+    }
+}
+
 TEST_F(Editing, TheWheelSkipsNoText) {
     for (const int shown : {1, 2, 3}) {
         TextField& f = place({.height = 4 + 16 * shown});
