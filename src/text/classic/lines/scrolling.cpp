@@ -1,6 +1,7 @@
 #include "text/classic/lines/scrolling.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "display/action_queue.h"
 #include "display/display_list.h"
@@ -145,10 +146,15 @@ void scrollToCaret(TextField& field) {
     if (field.hasFlag(TextField::kWordWrap)) return;
 
     const int32_t x = toLayoutUnits(getCaretX(field, line, offset)) - scrolledBy(field, line);
-    const int32_t step = hscrollStep(field);
-    auto inSteps = [step](int32_t beyond) { return (std::max(beyond, 0) + step - 1) / step * step; };
-    const int32_t ahead = inSteps(x - field.textRect.xmax) - inSteps(field.textRect.xmin - x);
-    scrollAsNeeded(field, field.hscroll + (beginsAtRight(field, line) ? -ahead : ahead));
+    const auto inSteps = [](int32_t beyond, int32_t step) {
+        return (std::max(beyond, 0) + step - 1) / step * step;
+    };
+    int32_t ahead = x - field.textRect.xmax, back = field.textRect.xmin - x;
+    if (beginsAtRight(field, line)) std::swap(ahead, back);
+    // Whoever goes back sees the letter that he comes to, in narrow fields, too.
+    const int32_t step = hscrollStep(field),
+                  backStep = std::max(step, std::min(field.textRect.width() * 3 / 4, 16));
+    scrollAsNeeded(field, field.hscroll + inSteps(ahead, step) - inSteps(back, backStep));
 }
 
 // --- Telling scripts

@@ -481,6 +481,22 @@ TEST_F(LayoutTest, ScrollsSidewaysByQuarters) {
     EXPECT_EQ(f.hscroll, 0);
 }
 
+TEST_F(LayoutTest, WhoeverGoesBackSeesWhatStandsBeforeTheCaret) {
+    for (const int width : {24, 32, 60}) {
+        TextField& f = place({.flags = 0, .width = width});
+        insertText(f, u"0123456789012345678901234567890123456789");
+        scrollToCaret(f);
+        while (f.selectionEnd > 1) {
+            const int32_t scrolled = f.hscroll;
+            setSelection(f, f.selectionEnd - 1, f.selectionEnd - 1);
+            const double caret = getCharX(f, 0, f.selectionEnd) - f.hscroll;
+            if (f.hscroll == scrolled) continue;
+            ASSERT_GE(caret, f.textRect.xmin + 4) << width << ' ' << f.selectionEnd;
+            ASSERT_LE(caret, f.textRect.xmax) << width << ' ' << f.selectionEnd;
+        }
+    }
+}
+
 // What is typed at its edge stays in view, and the text comes back when it has room again.
 TEST_F(LayoutTest, OnlyATextThatIsTooLongFollowsItsCaret) {
     for (int i = 0; i < 12; ++i) {
