@@ -1,4 +1,5 @@
 #include "display/button_areas.h"
+#include "display/button_records.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/render_context.h"
@@ -47,15 +48,24 @@ void HitTest::chooseTarget(DisplayObject& object, const Place& inside, Found* fo
     if (hit) found->takeTarget(object);
 }
 
-// Itself, or with the clip that it lies in.
-static bool isShownByButton(const DisplayObject& text) {
+// Whether a button shows the text in a clip, as a part of its look. A form or link that it also has at rest
+// is there to be used; one that came with the mouse would go again as it took the mouse.
+static bool isCaption(const DisplayObject& text, bool isUsable) {
     const DisplayObject* part = &text;
     while (part && !part->isInsideButton()) part = part->parent;
-    return part;
+    const Character* const around = part ? part->parent->character : nullptr;
+    const auto* button = around ? around->as<ButtonCharacter>() : nullptr;
+    if (!button || !isUsable) return button;
+    ButtonRecordReader records(*button);
+    while (records.next()) {
+        if ((records.uses & ButtonRecordReader::kUp) && records.placement.character == part->character)
+            return false;
+    }
+    return true;
 }
 
 void HitTest::chooseText(DisplayObject& text, Found* found) {
-    if (isShownByButton(text) || !MouseRules::of(text).enabled) {
+    if (text.isInsideButton() || !MouseRules::of(text).enabled) {
         found->target = nullptr;
         return;
     }
@@ -68,8 +78,9 @@ void HitTest::chooseText(DisplayObject& text, Found* found) {
     }
     found->takeTarget(text);
     // A label does not take the mouse from the button it is on.
-    const bool selectable = text_calls::isSelectable(text);
-    found->targetYields = !onLink && !selectable && !text.ork2Object();
+    const bool isLabel = !onLink && !text_calls::isSelectable(text);
+    found->targetYields =
+        !text.ork2Object() && (isLabel || isCaption(text, onLink || text_calls::isInput(text)));
 }
 
 bool HitTest::isOnButton(DisplayObject& button, const Place& inside) {
