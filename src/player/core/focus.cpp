@@ -25,11 +25,11 @@ static void finishWord(DisplayObject& field) {
 }
 
 // Empty for a button: whatever state it shows, it is as large as its hit area.
-static Rect placeInParent(DisplayObject& object) {
-    Rect place;
+static Rect ownArea(DisplayObject& object) {
+    Rect area;
     const bool isButton = object.character && object.character->kind == kButtonKind;
-    if (!isButton) object.boundsInParent(&place, false, false);
-    return place;
+    if (!isButton) object.computeBounds(Matrix(), &area, true, false);
+    return area;
 }
 
 void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool mayShowRect) {
@@ -51,9 +51,9 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool maySh
     if (input.focus.rectShown) displayList.invalidateFocusRect(old);
     displayList.focusRect.setEmpty();
     input.focus.object = object;
-    // A script may focus a new text field first and then put it into its place.
-    const bool hasPlace = object && !(reason == kFocusByScript && object->isTextField());
-    input.focus.place = hasPlace ? placeInParent(*object) : Rect();
+    // A script may focus a new text field first and then give it its size.
+    const bool hasSize = object && !(reason == kFocusByScript && object->isTextField());
+    input.focus.area = hasSize ? ownArea(*object) : Rect();
     if (object && reason != kFocusByScript) input.moviesWithKeyboard = MoviesActedOn(*this, object);
     input.focus.rectShown = object && mayShowRect && reason != kFocusByMouse && !object->isTextField();
 
@@ -177,15 +177,15 @@ void partClosedMovies(Player& player, std::vector<TabStop>& stops) {
     stops = std::move(parted);
 }
 
-// A frame or an opened list that comes with the focus changes nobody's turn: the place from before counts,
-// wherever the parent lies by now and however large it is.
+// A frame or an opened list that comes with the focus changes nobody's turn: the area from before counts,
+// wherever the object lies by now and however large it is.
 void leaveOutGrowth(DisplayObject& focused, const Rect& before, Rect* place) {
-    const Rect now = placeInParent(focused);
+    const Rect now = ownArea(focused);
     if (now == before || !(now.contains(before) || before.contains(now))) return;
     place->setEmpty();
     for (int i = 0; i < 4; ++i) {
         Point corner = before.getCorner(i);
-        localToStage(*focused.parent, &corner);
+        localToStage(focused, &corner);
         place->includePoint(corner);
     }
 }
@@ -210,7 +210,7 @@ void Player::moveFocus(bool backward) {
         if (visible && isTabStop(*o)) {
             TabStop stop{o, static_cast<uint32_t>(o->ext->tabIndex), {}};
             o->focusBounds(&stop.place);
-            if (o == input.focus.object) leaveOutGrowth(*o, input.focus.place, &stop.place);
+            if (o == input.focus.object) leaveOutGrowth(*o, input.focus.area, &stop.place);
             stops.push_back(stop);
         }
         const bool enter = visible && o->character && o->character->kind != kButtonKind &&

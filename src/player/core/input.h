@@ -41,7 +41,7 @@ struct Input {
     } drag;
     struct Focus {
         InputTarget object;      // has the keyboard
-        Rect place;              // where it was in its parent when it got it; empty: does not count
+        Rect area;               // its own, with all in it, when it got it; empty: does not count
         bool rectShown = false;  // it got it by a key or a script, so a rectangle marks it
         bool inKeyEvent = false;
         bool changedInKeyEvent = false;  // by a script: Tab then moves nothing

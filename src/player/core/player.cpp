@@ -243,7 +243,7 @@ void Player::forgetObject(DisplayObject* object) {
         }
         displayList.focusRect.setEmpty();
         input.focus.object = nullptr;
-        input.focus.place.setEmpty();
+        input.focus.area.setEmpty();
         host::takeComposed(object);  // nobody wants it
         input.focus.rectShown = false;
     }
