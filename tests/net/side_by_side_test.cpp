@@ -141,25 +141,37 @@ TEST_F(SideBySide, AnAdvertisementGetsOnlyItsOwnClicksKeysAndTexts) {
     host::setScreenDensity(1);
 }
 
-// Some hide while they ask their site, and show themselves again after a wrong password.
+// Some hide while they ask their site, and show themselves again after a wrong password. Or the page does
+// that, with a form of a third site.
 TEST_F(SideBySide, AnAdvertisementDoesNotGetWhatTheUserTypesIntoAFormThatWasHiddenForAMoment) {
     serve("b/ad.zmv", movie(kAdvertisement));
-    open(od3(R"(
+    const std::string form = R"(
         var field:TextField = addChild(new TextField()) as TextField;
         field.width = field.height = 50;
         field.type = "input";
-        field.addEventListener("change", function(e:Event):void { trace(field.text); });
+        field.addEventListener("change", function(e:Event):void { trace(field.text); });)";
+    const std::string advertisement = R"(
+        load("$b/ad.zmv", function(loader:Loader):void { loader.x = 50; });
+        next();)";
+    serve("c/form.zmv", od3(form));
+    const std::string hidesItself = form + R"(
         field.addEventListener("keyDown", function(e:KeyboardEvent):void {
             field.removeEventListener("keyDown", arguments.callee);
             removeChild(field);
             setTimeout(addChild, 500, field);
-        });
-        load("$b/ad.zmv", function(loader:Loader):void { loader.x = 50; });
-        next();)"));
-    clickAt(10, 10);
-    type("x");
-    host::step(1000);
-    EXPECT_EQ(textOfPage(), "?\n");
+        });)";
+    const std::string hidesAnother = R"(
+        load("$c/form.zmv", function(loader:Loader):void {
+            setTimeout(removeChild, 1000, loader);
+            setTimeout(addChildAt, 1500, loader, 0);
+        });)";
+    for (const auto& [page, typed] : {std::pair(hidesItself, "?\n"), std::pair(hidesAnother, "x?\n")}) {
+        open(od3(page + advertisement));
+        clickAt(10, 10);
+        type("x");
+        host::step(2000);
+        EXPECT_EQ(textOfPage(), typed);
+    }
 }
 
 // From the name to the password, whatever lies between them.

@@ -118,18 +118,12 @@ void allowNextDialog(Player& player) {
     player.devices.dialogs.actedOn.add(player.devices.userAction.movies);
 }
 
-// The movie whose text field has the keyboard. A form that it hides for a moment comes back, and the user
-// types on; one that has left the stage with its movie keeps nobody out.
-static const Movie* movieTypedInto(Player& player) {
-    const DisplayObject* const field = player.input.focus.object;
-    const Movie* const movie = field && field->isTextField() ? field->contentMovie() : nullptr;
-    if (!movie || player.focusedTextField()) return movie;
-    const DisplayObject* const root = movie->displayObject;
-    return root && root->isSelfOrDescendantOf(player.displayList.stageRoot) ? movie : nullptr;
-}
-
 bool moveFocusFor(Player& player, SecurityContext* asker, DisplayObject* object) {
-    const Movie* const owner = object == player.input.focus.object ? nullptr : movieTypedInto(player);
+    // Also of one that has left the stage: a form that was hidden for a moment comes back, and the user types
+    // on.
+    const DisplayObject* const field = player.input.focus.object;
+    const bool leavesField = field && field != object && field->isTextField();
+    const Movie* const owner = leavesField ? field->contentMovie() : nullptr;
     if (asker && owner) {
         const QuietCheck quiet(player);
         if (!asker->canAccess(owner->securityContext)) return false;
