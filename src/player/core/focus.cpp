@@ -51,6 +51,7 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool maySh
     if (input.focus.rectShown) displayList.invalidateFocusRect(old);
     displayList.focusRect.setEmpty();
     input.focus.object = object;
+    input.focus.isUnseen = object && !object->isSelfOrDescendantOf(displayList.stageRoot);
     // A script may focus a new text field first and then give it its size.
     const bool hasSize = object && !(reason == kFocusByScript && object->isTextField());
     input.focus.area = hasSize ? ownArea(*object) : Rect();
@@ -118,7 +119,8 @@ void Player::restoreFocusAfterPanel() {
 DisplayObject* Player::focusedTextField() const {
     DisplayObject* const focused = input.focus.object;
     if (!focused || !focused->isTextField()) return nullptr;
-    return focused->isSelfOrDescendantOf(displayList.stageRoot) ? focused : nullptr;
+    const bool hears = input.focus.isUnseen || focused->isSelfOrDescendantOf(displayList.stageRoot);
+    return hears ? focused : nullptr;
 }
 
 // --- Tab order

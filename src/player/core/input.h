@@ -42,6 +42,7 @@ struct Input {
     struct Focus {
         InputTarget object;      // has the keyboard
         Rect area;               // its own, with all in it, when it got it; empty: does not count
+        bool isUnseen = false;   // as a text that hears what is typed before it is shown for the first time
         bool rectShown = false;  // it got it by a key or a script, so a rectangle marks it
         bool inKeyEvent = false;
         bool changedInKeyEvent = false;  // by a script: Tab then moves nothing

@@ -195,7 +195,7 @@ class Player : public GCRootRegion, public RasterClient {
     void saveFocusForPanel();
     void restoreFocusAfterPanel();
     bool isTabStop(DisplayObject& object) const;
-    DisplayObject* focusedTextField() const;  // null: none that is on the stage
+    DisplayObject* focusedTextField() const;  // null: none, or it has left the stage
 
     // --- drag.cpp
     void startDrag(Timeline* clip, bool lockCentre, bool constrain, int32_t left, int32_t top, int32_t right,
