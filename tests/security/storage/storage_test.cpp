@@ -606,6 +606,34 @@ TEST_F(Storage, SettingsAreReadWithoutMakingTheClassesOfScripts) {
     EXPECT_FALSE(stage.player->securityManager->builtinContext()->domainRecord()->globalObject);
 }
 
+// The panel asks first. Who goes on to another page, or closes it, has not seen that yet.
+TEST_F(Storage, OnlyAClickOnDeleteDeletesWhatMoviesHaveStored) {
+    constexpr Point kNeverStore{182, 219}, kCamera{265, 252}, kDisplay{291, 252}, kClose{345, 252},
+        kDelete{283, 252};
+    const struct {
+        Point at;
+        int wait;
+        const char* left;
+    } cases[] = {{kCamera, 0, "1 "},
+                 {kDisplay, 0, "1 "},
+                 {kClose, 0, "1 "},
+                 {kClose, 1000, "1 "},
+                 {kDelete, 1000, "undefined "}};
+    for (const auto& [at, wait, left] : cases) {
+        SCOPED_TRACE(std::to_string(at.x) + " after " + std::to_string(wait));
+        fs::remove_all(kData);
+        {
+            Stage stage(kSave + "so.data.a = 1; so.flush();");
+            StorageState::of(*stage.player).settings.showSettings(SettingsManager::kStorage, nullptr);
+            stage.play(kTimeToSee);
+            click(stage, kNeverStore);
+            stage.play(wait);
+            click(stage, at);
+        }
+        EXPECT_EQ(Stage(kSave + "trace(so.data.a);").trace(), left);
+    }
+}
+
 TEST_F(Storage, ThePanelWorksWhileTheMovieRests) {
     Stage stage("#movie 8\nthis.onMouseUp = function() { trace('up'); };");
     SettingsManager& settings = StorageState::of(*stage.player).settings;
