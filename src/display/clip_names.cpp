@@ -88,12 +88,19 @@ bool isLeaving(const DisplayObject& clip) {
     return clip.hasOwnTimeline() && (clip.timeline->state & Timeline::kUnloadSent);
 }
 
-bool hasReferences(const DisplayObject& clip) {
+void takeBackReferences(const DisplayObject& leaving) {
+    Timeline& clip = *leaving.timeline;
+    if (clip.scriptObject) static_cast<Ork1ClipObject&>(*clip.scriptObject).timeline = &clip;
+    clip.state |= Timeline::kSeesItselfGo;
+}
+
+bool seesItselfGo(const DisplayObject& clip) {
     const Ork1Object* const object = clip.timeline->scriptObject;
-    return object && object->getDisplayObject();
+    return (clip.timeline->state & Timeline::kSeesItselfGo) && object && object->getDisplayObject();
 }
 
 void returnReferences(const DisplayObject& leaving) {
+    leaving.timeline->state &= ~uint32_t{Timeline::kSeesItselfGo};
     if (successorOf(leaving)) dropReferences(leaving);
 }
 

@@ -16,10 +16,11 @@ void keepFirstName(const DisplayObject& object);
 std::string firstName(const DisplayObject& object);  // empty: the player has made one up, or there is none
 void forgetFirstName(const DisplayObject& object);
 
-// A clip that only waits for its handlers to see it go leaves its name to the next one.
+// A clip that only waits for its handlers to see it go leaves its name to the next one. They have it back.
 bool isLeaving(const DisplayObject& clip);
-bool hasReferences(const DisplayObject& clip);        // also one that leaves, while its handlers run
-void returnReferences(const DisplayObject& leaving);  // to the next one: a handler has run, and had them back
+void takeBackReferences(const DisplayObject& leaving);  // a handler runs
+bool seesItselfGo(const DisplayObject& clip);           // it does, and has made no other one of that name
+void returnReferences(const DisplayObject& leaving);    // it has run
 // Where references to the clip lead: to that next one, or to itself again when that one has gone first.
 DisplayObject& referredTo(DisplayObject& clip);
 

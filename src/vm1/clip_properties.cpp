@@ -247,7 +247,7 @@ void Ork1Machine::setClipMemberByName(Timeline* clip, int32_t property, Ork1Atom
 
 bool hasPassedOnName(DisplayObject& object) {
     return object.parent && isLeaving(object) &&
-           object.player().ork1->childClip(object.parent, object.name) != &object;
+           object.player().ork1->childClip(object.parent, object.name, Ork1Machine::kOfNext) != &object;
 }
 
 void Ork1Machine::renameClip(Timeline* clip, Ork1Atom name) {

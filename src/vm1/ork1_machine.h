@@ -208,7 +208,11 @@ class Ork1Machine final : public GCRootRegion {
     // --- target_paths.cpp. Clips, and through their variables other objects, by a path: "/menu/item",
     // "_root.menu.item", "_level2", "..". Null: there is nothing, or it may not be reached. They begin at
     // `base`; null: the code has no clip, see code_place.h. Actions that need one do nothing then.
-    enum PathFlag { kColonIsOrdinary = 1, kNoMembers = 2 };
+    enum PathFlag {
+        kColonIsOrdinary = 1,
+        kNoMembers = 2,
+        kOfNext = 4,  // not of a clip whose handlers see it go, though they run
+    };
     Ork1Object* resolveTargetPath(Ork1Object* base, const char* path, uint32_t flags = 0);
     Timeline* findTarget(Timeline* base, const char* path, Access access = Access::kName);
     // Actions that name a place in the player: in movies up to version 7 they see past a clip that closes off
@@ -223,7 +227,7 @@ class Ork1Machine final : public GCRootRegion {
     // False: there is no clip. `toStage`: as seen from the nearest clip that closes off what is around it.
     bool getTargetPath(Timeline* clip, char separator, CharBuffer* out, bool toStage = false);
     DisplayObject* rootClipOf(DisplayObject* clip);
-    DisplayObject* childClip(DisplayObject* clip, Ork1Atom name);
+    DisplayObject* childClip(DisplayObject* clip, Ork1Atom name, uint32_t flags = 0);
 
     // --- variables.cpp. Names may be paths ("menu:item"). `base` is the clip whose code runs.
     bool getVariable(Timeline* base, Ork1Atom name, Ork1Atom* value, Ork1Atom* thisValue = nullptr);

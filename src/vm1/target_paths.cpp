@@ -103,7 +103,7 @@ class PathWalk {
         : machine_(machine),
           player_(machine.player),
           legacy_(machine.isLegacyCode()),
-          mayUseMembers_(!(flags & Ork1Machine::kNoMembers)),
+          flags_(flags),
           tokens_(path, !legacy_, !(flags & Ork1Machine::kColonIsOrdinary)) {}
 
     Ork1Object* run(Ork1Object* base) {
@@ -154,7 +154,7 @@ class PathWalk {
             clip_ = nullptr;
             return (object_ = machine_.getGlobalObject(true));
         }
-        if (DisplayObject* child = machine_.childClip(clip_, machine_.makeName(tokens_.token)))
+        if (DisplayObject* child = machine_.childClip(clip_, machine_.makeName(tokens_.token), flags_))
             return (clip_ = child);
 
         object_ = scriptObjectOf(clip_);
@@ -164,7 +164,8 @@ class PathWalk {
 
     bool stepFromObject() {
         Ork1Atom value;
-        if (!mayUseMembers_ || !machine_.getMemberByName(object_, tokens_.token, &value)) return false;
+        if ((flags_ & Ork1Machine::kNoMembers) || !machine_.getMemberByName(object_, tokens_.token, &value))
+            return false;
         object_ = machine_.toObject(&value);
         if (!object_) return false;
         Timeline* clip = object_->getDisplayObject();
@@ -177,7 +178,8 @@ class PathWalk {
 
     Ork1Machine& machine_;
     Player& player_;
-    const bool legacy_, mayUseMembers_;
+    const bool legacy_;
+    const uint32_t flags_;
     PathTokens tokens_;
     DisplayObject* clip_ = nullptr;  // where the walk is; or
     Ork1Object* object_ = nullptr;
@@ -202,7 +204,7 @@ DisplayObject* Ork1Machine::rootClipOf(DisplayObject* clip) {
 }
 
 // One that only waits for its handlers to see it go leaves its name to the next one. They still find it.
-DisplayObject* Ork1Machine::childClip(DisplayObject* clip, Ork1Atom name) {
+DisplayObject* Ork1Machine::childClip(DisplayObject* clip, Ork1Atom name, uint32_t flags) {
     static constexpr CharacterKind kSeenByScripts[] = {kSpriteKind, kLoadedMovieKind, kButtonKind,
                                                        kEditTextKind, kVideoKind};
     if (!mayNameClip(name)) return nullptr;
@@ -212,7 +214,7 @@ DisplayObject* Ork1Machine::childClip(DisplayObject* clip, Ork1Atom name) {
         if (own.tag() != Ork1Atom::kName || !isSameName(own.text(), name)) return false;
         const CharacterKind kind = child.character ? child.character->kind : kShapeKind;
         if (!std::ranges::count(kSeenByScripts, kind)) return false;
-        if (!isLeaving(child) || hasReferences(child)) return true;
+        if (!isLeaving(child) || (!(flags & kOfNext) && seesItselfGo(child))) return true;
         if (!leaving) leaving = &child;
         return false;
     });

@@ -102,7 +102,7 @@ struct Variable {
         name = machine.makeName(path.c_str() + colon + 1);
         const std::string ownerPath = path.substr(0, colon);
         Ork1Atom clip = machine.clipAtom(scope.clip);
-        owner = machine.resolveTargetPath(machine.toObject(&clip), ownerPath.c_str());
+        owner = machine.resolveTargetPath(machine.toObject(&clip), ownerPath.c_str(), Ork1Machine::kOfNext);
         if (owner && !mayUse(field, *owner)) owner = nullptr;
     }
 

@@ -237,8 +237,8 @@ class ActionRun {
         GCKeep keep(&entry);
         Timeline* clip = entry.timeline;
         // What waits to see itself go is a clip for its own code, though the next one may have its name.
-        if (clip && (clip->state & Timeline::kUnloadSent) && clip->displayObject && clip->scriptObject)
-            static_cast<Ork1ClipObject&>(*clip->scriptObject).timeline = clip;
+        if (clip && (clip->state & Timeline::kUnloadSent) && clip->displayObject)
+            takeBackReferences(*clip->displayObject);
         enterList(context, entry);
         if (machine_.domainsDiffer && !entry.readOffset) dropOfOthers(context, *entry.securityContext);
         if (clip && entry.event != -1) {
