@@ -89,9 +89,11 @@ bool isLeaving(const DisplayObject& clip) {
 }
 
 void takeBackReferences(const DisplayObject& leaving) {
-    Timeline& clip = *leaving.timeline;
-    if (clip.scriptObject) static_cast<Ork1ClipObject&>(*clip.scriptObject).timeline = &clip;
-    clip.state |= Timeline::kSeesItselfGo;
+    for (const DisplayObject* at = &leaving; at && isLeaving(*at); at = at->parent) {
+        Timeline& clip = *at->timeline;
+        if (clip.scriptObject) static_cast<Ork1ClipObject&>(*clip.scriptObject).timeline = &clip;
+        clip.state |= Timeline::kSeesItselfGo;
+    }
 }
 
 bool seesItselfGo(const DisplayObject& clip) {
@@ -100,8 +102,10 @@ bool seesItselfGo(const DisplayObject& clip) {
 }
 
 void returnReferences(const DisplayObject& leaving) {
-    leaving.timeline->state &= ~uint32_t{Timeline::kSeesItselfGo};
-    if (successorOf(leaving)) dropReferences(leaving);
+    for (const DisplayObject* at = &leaving; at && isLeaving(*at); at = at->parent) {
+        at->timeline->state &= ~uint32_t{Timeline::kSeesItselfGo};
+        if (successorOf(*at)) dropReferences(*at);
+    }
 }
 
 DisplayObject& referredTo(DisplayObject& clip) {

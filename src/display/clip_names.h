@@ -18,7 +18,7 @@ void forgetFirstName(const DisplayObject& object);
 
 // A clip that only waits for its handlers to see it go leaves its name to the next one. They have it back.
 bool isLeaving(const DisplayObject& clip);
-void takeBackReferences(const DisplayObject& leaving);  // a handler runs
+void takeBackReferences(const DisplayObject& leaving);  // with those that it leaves in: a handler runs
 bool seesItselfGo(const DisplayObject& clip);           // it does, and has made no other one of that name
 void returnReferences(const DisplayObject& leaving);    // it has run
 // Where references to the clip lead: to that next one, or to itself again when that one has gone first.
