@@ -23,13 +23,16 @@ void GCMarkedLast::beginMarking(GC* gc) {
 }
 
 bool GCMarkedLast::lookIntoReached(GC* gc) {
-    bool isAny = false;
-    for (GCMarkedLast* each : known) {
-        if (!each->isMarking_ || GC::of(each->blocks_[0]) != gc || !each->isReached()) continue;
-        each->lookIntoBlocks();
-        isAny = true;
-    }
-    return isAny;
+    const auto lookIntoThose = [gc](bool (GCMarkedLast::*wanted)()) {
+        bool isAny = false;
+        for (GCMarkedLast* each : known) {
+            if (!each->isMarking_ || GC::of(each->blocks_[0]) != gc || !(each->*wanted)()) continue;
+            each->lookIntoBlocks();
+            isAny = true;
+        }
+        return isAny;
+    };
+    return lookIntoThose(&GCMarkedLast::isReached) || lookIntoThose(&GCMarkedLast::goesOnAlone);
 }
 
 void GCMarkedLast::lookIntoOthers(GC* gc) {

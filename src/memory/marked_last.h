@@ -18,6 +18,8 @@ class GCMarkedLast {
     // Whether others reach it, as GC::isMarked tells now. No is asked again when more is marked. Changes no
     // reference.
     virtual bool isReached() = 0;
+    // Whether it still does something when nobody reaches it, so that others may be reached by it.
+    virtual bool goesOnAlone() { return false; }
 
   private:
     friend class GC;

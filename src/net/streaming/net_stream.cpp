@@ -89,6 +89,7 @@ class NetStream::Reach final : public GCMarkedLast {
         isOver = !isKnown && (isMovieLost || stands || stream_.isReplaced());
         return isKnown;
     }
+    bool goesOnAlone() override { return !isOver; }
 
     const NetStream& stream_;
     bool wasShown_ = false;

@@ -231,6 +231,37 @@ TEST(Unloading, aFilmThatWaitsForItsOwnHandlerComesOn) {
     EXPECT_NEAR(cinema.play(200).back(), 1300, 10);
 }
 
+// Only the handler of the jingle knows the film, and nobody the jingle.
+TEST(Unloading, aFilmThatAJingleInterruptsComesOnAgain) {
+    Cinema cinema(
+        Cinema::Whole{R"(#movie 10 160x100 50 od3
+        var nc:NetConnection = new NetConnection();
+        nc.connect(null);
+        function show():void {
+            var film:NetStream = new NetStream(nc), video:Video = new Video();
+            video.attachVideo(film);
+            addChild(video);
+            film.play("film");
+            setTimeout(function():void {
+                film.pause();
+                removeChild(video);
+                var jingle:NetStream = new NetStream(nc);
+                jingle.addEventListener("netStatus", function(e:NetStatusEvent):void {
+                    if (e.info.code != "NetStream.Play.Stop") return;
+                    addChild(video);
+                    film.resume();
+                });
+                jingle.play("jingle");
+            }, 600);
+        }
+        show();)"},
+        {file("film", longTone(1000)), file("jingle", zmsFile(levelSound(0, 300) + levelSound(100, 300)))});
+    EXPECT_NEAR(cinema.play(500).back(), 1000, 10);
+    EXPECT_NEAR(cinema.play(250).back(), 300, 10);
+    cinema.play(400);
+    EXPECT_NEAR(cinema.play(300).back(), 1000, 10);
+}
+
 // As on a wall of films whose data come late.
 TEST(Unloading, filmsThatTheirOwnHandlersPutOnTheStageAllComeOn) {
     const auto toneWithCue = [](int16_t level) {
