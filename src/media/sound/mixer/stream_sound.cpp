@@ -172,6 +172,7 @@ void StreamSound::follow() {
 
 std::optional<int64_t> StreamSound::heardFrame() const {
     if (!channel_ || !head_->sampleCount) return {};
+    if (timeline_.currentFrame < firstFrame_) return {};  // a loop has begun anew, and its head comes later
     const std::lock_guard guard(timeline_.player->globals->soundLock);
     if (channel_->stopped) return {};
     const int64_t samples = channel_->heardSamples() - std::llround(excess_.samples());

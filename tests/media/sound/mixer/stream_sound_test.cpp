@@ -166,6 +166,17 @@ TEST(StreamSounds, ALoopLosesNothing) {
     EXPECT_NEAR(double(std::ranges::count(heard, 3)), 9.6 * 4410, 4410);
 }
 
+// Its end may still be heard when the first frames come, which have none.
+TEST(StreamSounds, ALoopKeepsItsSilentFramesWheneverAScriptSendsTheTimeline) {
+    for (int phase = 0; phase < 33; phase += 3) {
+        Stage stage(
+            "#movie 8 100x100 30\nif (!sent) setTimeout(function() { sent = true; gotoAndPlay(8); }, " +
+            std::to_string(270 + phase) + ");\n#frame +3\n" + head(1470) + block(1470, 4) +
+            frames(5, 10, 1470));
+        EXPECT_EQ(std::ranges::max(stage.play(1000)), 10) << phase;  // never two of it at once
+    }
+}
+
 TEST(StreamSounds, Mp3BlocksAreOneSoundAfterTheirLatency) {
     const Bytes file = encodeMp3(music(30000), 44100);
     std::string movie =
