@@ -142,12 +142,15 @@ void StreamSound::startWhenBuffered() {
 }
 
 void StreamSound::stop() {
+    const bool isOnlySilenced = timeline_.state & Timeline::kPlaying;
+    if (isOnlySilenced) waitingFeed_.reset();
     if (!std::exchange(mayBePlaying_, false)) return;
     SoundMixer::of(*timeline_.player->globals).stopChannels([&](const SoundChannel& channel) {
         return channel.streamFeed && channel.origin->owner == &timeline_;
     });
     // The script of its first frame may stop it before any of it is heard.
-    if (channel_ && channel_->blocksBefore < 0) waitingFeed_ = std::move(channel_->streamFeed);
+    if (!isOnlySilenced && channel_ && channel_->blocksBefore < 0)
+        waitingFeed_ = std::move(channel_->streamFeed);
     channel_.reset();
 }
 

@@ -160,6 +160,14 @@ TEST(StreamSounds, HoldNoFrameToWhichAClickSendsTheTimeline) {
     }
 }
 
+TEST(StreamSounds, HoldNoTimelineThatAScriptSilencesInEachFrame) {
+    Stage stage("#movie 8 100x100 10\nvar s = new Sound(this); onEnterFrame = function() { s.stop(); };\n" +
+                head(4410) + frames(1, 30, 4410));
+    stage.play(1000);
+    EXPECT_EQ(side(stage.play(1000)), Samples());
+    EXPECT_NEAR(stage.player->rootMovie->currentFrame, 19, 1);
+}
+
 TEST(StreamSounds, ALoopLosesNothing) {
     Stage stage("#movie 8 100x100 10\n" + head(4410) + frames(1, 3, 4410));
     const Samples heard = side(stage.play(3000));
