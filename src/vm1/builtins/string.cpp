@@ -116,23 +116,19 @@ bool standsAt(Ork1String* text, int32_t at, Ork1String* wanted) {
            text->rangeEquals(at, at + lengthOf(wanted), wanted);
 }
 
-// The first place in [at, end) where this letter stands, or `end`. Letters passed over are no work to ask the
-// clock for each time: that took longer than comparing them.
-int32_t nextPlaceOf(char16_t letter, Ork1String* text, int32_t at, int32_t end, Ork1Machine& machine) {
-    const char16_t* const chars = text->chars();
-    const int32_t place = int32_t(std::find(chars + at, chars + end, letter) - chars);
-    machine.isOutOfTime(workOf(place - at));
-    return place;
-}
-
 void indexOf(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
     Ork1String *text = thisText(call), *wanted = call.machine().toString(call.arguments[0]);
-    const int32_t length = lengthOf(wanted), last = lengthOf(text) - length;
     int32_t at = std::max(integerArgument(call, 1, 0), 0);
+    const char16_t* const chars = text->chars();  // before its length: without memory for them it is empty
+    const int32_t length = lengthOf(wanted), last = lengthOf(text) - length;
     for (; at <= last; ++at) {
-        if (length) at = nextPlaceOf(wanted->chars()[0], text, at, last + 1, call.machine());
-        if (at > last || standsAt(text, at, wanted) || call.machine().isOutOfTime(workOf(length))) break;
+        // Letters passed over are no work to ask the clock for each time: that took longer than comparing
+        // them.
+        const int32_t from = at;
+        if (length) at = int32_t(std::find(chars + at, chars + last + 1, wanted->chars()[0]) - chars);
+        const bool isOutOfTime = call.machine().isOutOfTime(workOf(at - from + length));
+        if (at > last || standsAt(text, at, wanted) || isOutOfTime) break;
     }
     call.result = call.machine().integer(at <= last ? at : -1);
 }

@@ -385,6 +385,21 @@ TEST_F(Limits, ExhaustedMemoryEndsTheMovieAndTheNextOnePlays) {
     EXPECT_EQ(trace, "next\n");
 }
 
+TEST_F(Limits, ATextTooLongToBeJoinedIsNotSearched) {
+    const uint32_t allPages = region::collectedPagesInUse() + region::collectedPagesLeft();
+    region::limitCollectedPages(region::collectedPagesInUse() + (32 << 20) / region::kPageSize);
+    player = application.open(
+        writeFile("long.zmv", movie("var s = 'ab'; while (s.length < 2000000) s += s; var t = s; "
+                                    "for (var i = 0; i < 99; ++i) t += s; trace('begins'); "
+                                    "trace(t.indexOf('c', 100000000));"))
+            .c_str());
+    testing::internal::CaptureStderr();
+    host::step(100);
+    EXPECT_TRUE(has(testing::internal::GetCapturedStderr(), "There is not enough memory for it."));
+    EXPECT_EQ(trace, "begins\n");
+    region::limitCollectedPages(allPages);
+}
+
 TEST_F(Limits, AMovieThatRemovesItselfEndsInSilence) {
     const odc::Bytes bytes =
         odc::buildMovie("#movie 6 100x100 50\nswapDepths(5); this.removeMovieClip();").bytes;
