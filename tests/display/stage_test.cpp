@@ -337,6 +337,25 @@ stop();
     EXPECT_TRUE(isRed(50) && !isRed(10));
 }
 
+// On no stage a mask moves with all that lies around it.
+TEST_F(ScriptedRepainting, followsAMaskOnNoStageAfterPicturesOfMasks) {
+    play(R"(
+var sheet:Sprite = new Sprite(), row:Sprite = new Sprite(), photo:Sprite = box(100), hole:Sprite = box(20);
+addChild(photo).mask = hole;
+sheet.addChild(row).addChild(hole);
+row.mask = addChild(box(100));
+#frame
+new BitmapData(50, 50).draw(row.mask);
+#frame
+sheet.x = 40;
+new BitmapData(50, 50).draw(hole);
+stop();
+)");
+    enter(1);
+    enter(2);
+    EXPECT_TRUE(isRed(50) && !isRed(10));
+}
+
 // They are drawn in its plane, and the parts of the window say nothing there.
 TEST_F(ScriptedRepainting, keepsTextsThatMaskWhatStandsInSpace) {
     play(R"(

@@ -95,11 +95,18 @@ class LentTrees {
     static constexpr uint32_t kMarks = DisplayObject::kDescendantChanged | DisplayObject::kMoved;
 
     // A change in a tree marks all that lies around it, and what is masked from there, wherever that lies.
+    // The first one on no stage marks all that is masked from the same tree.
     void saveMarks(DisplayObject& object) {
+        DisplayObject* top = &object;
         for (DisplayObject* around = &object; around; around = around->parent) {
             if (!marks_.try_emplace(around, around->flags & kMarks).second) return;
             saveMarksOfMasked(*around);
+            top = around;
         }
+        if (top == object.player().displayList.stageRoot || top->hasFlag(DisplayObject::kDescendantChanged))
+            return;
+        for (DisplayObject* inner = top; inner; inner = inner->nextInTree(top))
+            if (inner->hasFlag(DisplayObject::kIsMask)) saveMarks(*inner);
     }
     void saveMarksOfMasked(const DisplayObject& mask) {
         if (mask.hasFlag(DisplayObject::kIsMask) && mask.ext->maskLink) saveMarks(*mask.ext->maskLink);
