@@ -155,11 +155,16 @@ std::vector<int32_t> labelledPages(Timeline& clip) {
     return frames;
 }
 
-// Whether an area in a clip's parent covers the stage of its movie, but for a pixel that scaling may cost.
-bool fillsStage(DisplayObject& parent, const Rect& area, const Movie& movie) {
+// Whether an area in an object's parent covers the stage of the movie around it, but for a pixel that scaling
+// may cost. That movie need not be the one that the object's frames come from: clips are also imported.
+bool fillsStage(DisplayObject& object, const Rect& area) {
+    DisplayObject* around = object.parent;
+    while (around && !(around->timeline && around->timeline == around->timeline->movie))
+        around = around->parent;
+    if (!around) return false;
     Rect placed, stage;
-    flatMatrixToStage(parent).transformRect(area, &placed);
-    flatMatrixToStage(*movie.displayObject).transformRect(movie.frameRect, &stage);
+    flatMatrixToStage(*object.parent).transformRect(area, &placed);
+    flatMatrixToStage(*around).transformRect(around->timeline->movie->frameRect, &stage);
     placed.outset(kTwipsPerPixel);
     return placed.contains(stage);
 }
@@ -178,7 +183,7 @@ Rect commonArea(PageView& view, Timeline& clip, uint32_t options, const std::vec
     Rect all = areaOf(object);
     // The clip may stand on an empty frame or a title, so all its pages count. But if it fills the stage,
     // what they have parked beside the stage would only make them small.
-    if (!fitsAll && (&clip == clip.movie || fillsStage(*object.parent, all, *clip.movie))) return all;
+    if (!fitsAll && (&clip == clip.movie || fillsStage(object, all))) return all;
     for (const int32_t frame : pages) {
         view.show(frame);
         all.unionWith(areaOf(object), &all);

@@ -1892,4 +1892,15 @@ TEST_F(Print, AllPagesOfAClipAreWholeWhateverItShows) {
     }
 }
 
+TEST_F(Print, AClipFromASharedLibraryPrints) {
+    makeMovie("library.zmv", "#movie 6\n#clip c\n" + threeFrames() + "#end\n");
+    host::answer(0, {});
+    open(
+        "#movie 6 200x200 20\n#tag 57 \"library.zmv\" 00 01 00 $c \"c\" 00\n#place c c 1\n"
+        "%GetURL(; \"print:\", \"c\");\n");
+    const std::vector<std::string> documents = host::printed();
+    ASSERT_EQ(documents.size(), 1u);
+    EXPECT_EQ(colorsOf(documents[0]), "rgb");
+}
+
 }  // namespace
