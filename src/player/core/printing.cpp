@@ -155,18 +155,27 @@ std::vector<int32_t> labelledPages(Timeline& clip) {
     return frames;
 }
 
-// Whether an area in an object's parent covers the stage of the movie around it, but for a pixel that scaling
-// may cost. That movie need not be the one that the object's frames come from: clips are also imported.
-bool fillsStage(DisplayObject& object, const Rect& area) {
-    DisplayObject* around = object.parent;
+// The stage of the movie around a clip, on the stage of the player. That movie need not be the one that the
+// clip's frames come from: clips are also imported.
+Rect stageAround(const DisplayObject& clip) {
+    DisplayObject* around = clip.parent;
     while (around && !(around->timeline && around->timeline == around->timeline->movie))
         around = around->parent;
-    if (!around) return false;
-    Rect placed, stage;
-    flatMatrixToStage(*object.parent).transformRect(area, &placed);
-    flatMatrixToStage(*around).transformRect(around->timeline->movie->frameRect, &stage);
-    placed.outset(kTwipsPerPixel);
-    return placed.contains(stage);
+    Rect stage;
+    if (around) flatMatrixToStage(*around).transformRect(around->timeline->movie->frameRect, &stage);
+    return stage;
+}
+
+// All parts of an object that reach onto a stage, whole. Others are parked beside it, or have yet to come in.
+Rect partsOn(const Rect& stage, DisplayObject& object) {
+    Rect all;
+    for (DisplayObject* part = &object; part; part = part->nextInTree(&object)) {
+        Rect drawing;
+        part->contentBounds(true, &drawing);
+        flatMatrixToStage(*part).transformRect(drawing, &drawing);
+        if (drawing.intersects(stage)) all.unionWith(drawing, &all);
+    }
+    return all;
 }
 
 // The area that all pages of a printed movie show.
@@ -181,12 +190,26 @@ Rect commonArea(PageView& view, Timeline& clip, uint32_t options, const std::vec
     }
     const auto areaOf = fitsAll ? boundsOf : pageAreaOf;
     Rect all = areaOf(object);
-    // The clip may stand on an empty frame or a title, so all its pages count. But if it fills the stage,
-    // what they have parked beside the stage would only make them small.
-    if (!fitsAll && (&clip == clip.movie || fillsStage(object, all))) return all;
+    if (&clip == clip.movie && !fitsAll) return all;
+    const Rect stage = fitsAll ? Rect() : stageAround(object);
+    // But for a pixel that scaling may cost.
+    const auto covers = [&](const Rect& seen) {
+        Rect covered;
+        flatMatrixToStage(*object.parent).transformRect(all, &covered);
+        covered.outset(kTwipsPerPixel);
+        return covered.contains(seen);
+    };
+    if (covers(stage)) return all;
+    // The clip may stand on an empty frame or a title, so all its pages count. But what a page has only
+    // parked beside the stage would make them all small. So would pages that have yet to come in, as the one
+    // that is seen has done.
+    const bool comeIn =
+        std::ranges::find(pages, clip.currentFrame) != pages.end() && !partsOn(stage, object).isEmpty();
     for (const int32_t frame : pages) {
+        patience::renew();
         view.show(frame);
-        all.unionWith(areaOf(object), &all);
+        const Rect seen = partsOn(stage, object);
+        if (seen.isEmpty() ? !comeIn : !covers(seen)) all.unionWith(areaOf(object), &all);
     }
     return all;
 }

@@ -1876,6 +1876,10 @@ TEST_F(Print, AllPagesOfAClipAreWholeWhateverItShows) {
          "#frame +0 #p\n#place green - 1 0 0\n#place green - 2 50 0\nstop();\n"
          "#frame #p\n#place red - 3 300 0\n",
          "gg"},
+        {"a small slide, while parts of another and all of a third have yet to come in",
+         "#frame +0 #p\n#place green - 1 0 0\nstop();\n#frame #p\n#place red - 3 300 0\n#frame #p\n#remove "
+         "1\n",
+         "ggw"},
     };
     for (const auto& clip : clips) {
         SCOPED_TRACE(clip.shown);
