@@ -78,7 +78,8 @@ struct Track {
             segment.setLineFromFloats(pen, target);
         }
         if (fills && builder) builder->addCurve(segment);
-        if (strokes && stroker) stroker->addSegment(segment);
+        const bool hasLength = !isSame(pen, target) || (isCurve && !isSame(pen, control));
+        if (strokes && stroker) stroker->addSegment(segment, hasLength);
     }
     void closeFill() {
         QuadCurve segment;
