@@ -178,40 +178,49 @@ Rect partsOn(const Rect& stage, DisplayObject& object) {
     return all;
 }
 
+// A clip may stand on an empty frame or a title when it is printed, so all its pages count.
+Rect areaOfPages(PageView& view, Timeline& clip, const std::vector<int32_t>& pages) {
+    DisplayObject& object = *clip.displayObject;
+    const Rect stage = stageAround(object);
+    Rect all = pageAreaOf(object);
+    const auto covers = [&](const Rect& seen) {
+        Rect covered;
+        flatMatrixToStage(*object.parent).transformRect(all, &covered);
+        covered.outset(kTwipsPerPixel);  // scaling may cost one
+        return covered.contains(seen);
+    };
+    if (covers(stage)) return all;
+    // What a page has only parked beside the stage would make them all small. So would pages that have yet to
+    // come in, as the one that is seen has done.
+    const bool comeIn = std::ranges::count(pages, clip.currentFrame) && !partsOn(stage, object).isEmpty();
+    for (const int32_t frame : pages) {
+        patience::renew();
+        view.show(frame);
+        const Rect seen = partsOn(stage, object);
+        if (seen.isEmpty() ? !comeIn : !covers(seen)) all.unionWith(pageAreaOf(object), &all);
+    }
+    return all;
+}
+
 // The area that all pages of a printed movie show.
 Rect commonArea(PageView& view, Timeline& clip, uint32_t options, const std::vector<int32_t>& pages) {
     DisplayObject& object = *clip.displayObject;
     const PlacedOnStage placed(object);
     const LaidFlat flat(object);
-    const bool fitsAll = options & kFitAllFrames;
-    if (const int32_t frame = clip.findFrameLabel("#b", 0, false); frame >= 0 && !fitsAll) {
+    if (options & kFitAllFrames) {
+        Rect all = boundsOf(object);
+        for (const int32_t frame : pages) {
+            view.show(frame);
+            all.unionWith(boundsOf(object), &all);
+        }
+        return all;
+    }
+    if (const int32_t frame = clip.findFrameLabel("#b", 0, false); frame >= 0) {
         view.show(frame);
         return boundsOf(object);
     }
-    const auto areaOf = fitsAll ? boundsOf : pageAreaOf;
-    Rect all = areaOf(object);
-    if (&clip == clip.movie && !fitsAll) return all;
-    const Rect stage = fitsAll ? Rect() : stageAround(object);
-    // But for a pixel that scaling may cost.
-    const auto covers = [&](const Rect& seen) {
-        Rect covered;
-        flatMatrixToStage(*object.parent).transformRect(all, &covered);
-        covered.outset(kTwipsPerPixel);
-        return covered.contains(seen);
-    };
-    if (covers(stage)) return all;
-    // The clip may stand on an empty frame or a title, so all its pages count. But what a page has only
-    // parked beside the stage would make them all small. So would pages that have yet to come in, as the one
-    // that is seen has done.
-    const bool comeIn =
-        std::ranges::find(pages, clip.currentFrame) != pages.end() && !partsOn(stage, object).isEmpty();
-    for (const int32_t frame : pages) {
-        patience::renew();
-        view.show(frame);
-        const Rect seen = partsOn(stage, object);
-        if (seen.isEmpty() ? !comeIn : !covers(seen)) all.unionWith(areaOf(object), &all);
-    }
-    return all;
+    const bool isWholeMovie = &clip == clip.movie;
+    return isWholeMovie ? pageAreaOf(object) : areaOfPages(view, clip, pages);
 }
 
 void printPages(PrintSession& session, Timeline& clip, uint32_t options, const std::vector<int32_t>& pages,
