@@ -143,8 +143,9 @@ std::optional<MergedObject> SharedObject::mergedWithFile(const Image& own, const
                         : !there.time              ? Since::kRemoved
                         : isDeleted_               ? Since::kMadeAnew
                                                    : Since::kReplaced;
-    return mergeObjectFiles({saved_->bytes, own.bytes, own.leftOut, there.bytes, since},
-                            machine == Machine::kOrk2);
+    ObjectVersions versions{saved_->bytes, own.bytes, own.leftOut, there.bytes, since};
+    if (isClosing_) versions.begun = {begunFile_, fileAtFirst_};
+    return mergeObjectFiles(versions, machine == Machine::kOrk2);
 }
 
 void SharedObject::takeOver(const MergedObject& merged) {
@@ -174,6 +175,7 @@ bool SharedObject::write(const Image& own) {
     saved_->bytes = own.bytes;
     saved_->time = storedFileTime(file.path).value_or(0);
     mustWrite_ = isDeleted_ = false;
+    begunFile_.clear();
     lock.reset();
     if (merged) takeOver(*merged);
     return true;
@@ -182,6 +184,15 @@ bool SharedObject::write(const Image& own) {
 SharedObject::Flush SharedObject::saveRest() {
     const std::optional<Image> image = isDeleted_ ? encodeWhole() : std::nullopt;
     return image && image->bytes == saved_->bytes ? Flush::kStored : flush(false);
+}
+
+void SharedObject::noteBeginning() {
+    std::optional<Image> image = encodeWhole();
+    if (!image || image->bytes == saved_->bytes) return;
+    std::optional<Saved> there = readFile();
+    if (!there) return;
+    begunFile_ = std::move(image->bytes);
+    fileAtFirst_ = std::move(there->bytes);
 }
 
 void SharedObject::fileDeleted() {
@@ -417,10 +428,8 @@ bool SharedObjects::open(SharedObject& opened, const SharedObjectRequest& reques
     opened.isUnread_ = !found;
     if (!found) return true;
     opened.load(*found);
-    // Many movies set back what they store as they begin. If one is open twice, that must not wait for the
-    // end of the window that nobody has used: it would win over what the other has saved.
     constexpr int kBeginning = 25;
-    opened.framesToSave_ = kBeginning;
+    opened.framesToBegin_ = kBeginning;
     return true;
 }
 
@@ -438,8 +447,8 @@ void SharedObjects::service() {
     forEach([&](SharedObject& object) {
         if (object.uses_) return;
         const bool wasReached = object.reach_ == SharedObject::Reach::kReached;
-        const bool mustSave = object.framesToSave_ && !--object.framesToSave_;
-        if (mustSave || !wasReached) object.saveRest();
+        if (object.framesToBegin_ && !--object.framesToBegin_) object.noteBeginning();
+        if (std::exchange(object.mustSave_, false) || !wasReached) object.saveRest();
         if (wasReached && object.isLocal()) return;
         if (!object.isLost()) {
             // Saving has shown the parts. The next collection tells whether a script holds one of them.
@@ -455,6 +464,7 @@ void SharedObjects::service() {
 void SharedObjects::saveAll() {
     assert(script_thread::isCurrent());
     forEach([](SharedObject& object) {
+        object.isClosing_ = true;
         object.saveRest();
         leaveServer(object);
     });

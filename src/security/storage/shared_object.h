@@ -121,7 +121,7 @@ class SharedObject : public GCFinalizable {
 
     std::vector<UnreadData> unread;  // encode() writes it, too
 
-    void scriptObjectGone() { framesToSave_ = 1; }
+    void scriptObjectGone() { mustSave_ = true; }
     // For encode(): what the writer has met.
     template <class Writer>
     void noteParts(const Writer& writer) {
@@ -152,7 +152,8 @@ class SharedObject : public GCFinalizable {
     void load(const Saved& there);
     bool removeSavedMembers();
     bool write(const Image& image);
-    Flush saveRest();  // what the movie has not saved itself
+    Flush saveRest();      // what the movie has not saved itself
+    void noteBeginning();  // some frames after it was opened
     void fileDeleted();
     std::optional<MergedObject> mergedWithFile(const Image& own, const Saved& there) const;
     void takeOver(const MergedObject& merged);
@@ -165,7 +166,14 @@ class SharedObject : public GCFinalizable {
     bool mustWrite_ = false;  // though nothing differs, and whatever the file holds
     bool isDeleted_ = false;  // by the user: it comes back with something new, or when the movie saves it
     bool isUnread_ = false;   // the file could not be read: it stays as it is, and nothing is saved
-    int framesToSave_ = 0;    // until what has changed is saved; 0: until the movie ends or asks for it
+    bool mustSave_ = false;   // what has changed, with the next frame
+    bool isClosing_ = false;  // with its movie
+
+    // Many movies set back what they store as they begin. What has not changed since yields, as the window
+    // closes, to what others have saved: perhaps nobody has used this one.
+    int framesToBegin_ = 0;
+    std::vector<uint8_t> begunFile_;    // what was to be saved then; empty: nothing, or it has been
+    std::vector<uint8_t> fileAtFirst_;  // what was there
 
     // What the last collection has found. One that did not know the parts of the data cannot tell the end.
     enum class Reach : uint8_t { kReached, kUnsure, kLost };

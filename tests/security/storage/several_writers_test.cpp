@@ -130,7 +130,9 @@ TEST_F(SeveralWriters, EachWindowWritesWhatItHasChanged) {
 // Tests and carts set their data back as they start. One that was opened twice does so in both windows.
 TEST_F(SeveralWriters, AWindowThatNobodyHasUsedTakesNothingFromTheOther) {
     for (const std::string& open : {kOpen1, kOpen3}) {
-        const std::string quiz = open + "setTimeout(function() { d.answers = []; }, 500);" +
+        const std::string quiz = open +
+                                 "setTimeout(function() { d.answers = []; }, 500);"
+                                 "setInterval(function() { d.time = getTimer(); }, 1000);" +
                                  (open == kOpen1 ? "Key.addListener({onKeyDown: answer});"
                                                  : "stage.addEventListener('keyDown', answer);") +
                                  "function answer(e) { d.answers = ['right']; so.flush(); }";
@@ -146,6 +148,24 @@ TEST_F(SeveralWriters, AWindowThatNobodyHasUsedTakesNothingFromTheOther) {
             }
             EXPECT_EQ(Stage(open + "trace(d.answers);").trace(), "right ") << open << isFirstUsed;
         }
+    }
+}
+
+TEST_F(SeveralWriters, AGameKeepsItsPointsWhileTheSameIsOpenedAgain) {
+    for (const std::string& open : {kOpen1, kOpen3}) {
+        fs::remove_all(host::folder(host::Folder::kData));
+        const std::string game = open + "d.points = 0; var keys = 0;" +
+                                 (open == kOpen1 ? "Key.addListener({onKeyDown: act});"
+                                                 : "stage.addEventListener('keyDown', act);") +
+                                 "function act(e) { if (++keys == 1) d.points = 7; d.shots = keys;"
+                                 "so.flush(); trace(d.points); }";
+        Stage first(game);
+        const auto act = [&] { host::sendKey(first.player->window(), {.key = 65, .down = true}); };
+        act();
+        Stage second(game);
+        second.play(3000);
+        act();
+        EXPECT_EQ(first.trace(), "7 7 ") << open;
     }
 }
 
