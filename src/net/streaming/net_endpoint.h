@@ -12,6 +12,7 @@
 #include "memory/root_region.h"
 #include "net/local/local_connection.h"
 #include "net/rtmp/media_message.h"
+#include "player/core/collections.h"
 #include "player/movie/ends_with_movie.h"
 
 class Player;
@@ -92,7 +93,8 @@ struct StreamingState : GCRootRegion {
     void sendCalls();
 
     CollectedList<Member<NetEndpoint>> served;
-    uint32_t begun = 0;  // streams that have played
+    uint32_t begun = 0;            // streams that have played
+    GrowingPause untilCollection;  // that looks for hidden films nobody knows
     std::unique_ptr<LocalConnections> localConnections;
     std::vector<std::shared_ptr<RtmpChannel>> closing;  // until their threads have stopped
 

@@ -68,13 +68,17 @@ class NetStream::Reach final : public GCMarkedLast {
     bool isOver = false;    // nobody knows it any more, and it need not come to its end
     bool isKnown = true;    // a script can stop it, or let it go on, or somebody sees or hears it
     bool wasKnown = false;  // since it plays, and not only to a function while that ran
-    GrowingPause untilCollection;
 
-    bool isHidden() {  // its video object has left the stage
+    // While its video object has left the stage, scripts may drop it with its page. One collection finds that
+    // out for all such films.
+    void askWhileHidden() {
         const VideoSource& pictures = stream_.playback.video.source;
         const bool isOnStage = pictures.isOnStage();
         wasShown_ |= isOnStage;
-        return wasShown_ && !isOnStage && pictures.isWatched();
+        if (!wasShown_ || isOnStage || !pictures.isWatched()) return;
+        GrowingPause& untilCollection = StreamingState::of(stream_.player).untilCollection;
+        if (!std::exchange(wasHidden_, true)) untilCollection = {};
+        collections::askRarely(stream_.player, untilCollection);
     }
 
   private:
@@ -92,7 +96,7 @@ class NetStream::Reach final : public GCMarkedLast {
     bool goesOnAlone() override { return !isOver; }
 
     const NetStream& stream_;
-    bool wasShown_ = false;
+    bool wasShown_ = false, wasHidden_ = false;
 };
 
 NetStream::NetStream(NetConnection& connectedBy, Movie* maker, SecurityContext* context,
@@ -269,8 +273,8 @@ void NetStream::followReach() {
     } else if (plays != (reach_ != nullptr)) {
         reach_ = plays ? std::make_unique<Reach>(*this) : nullptr;
         if (plays) collections::ask(player, Collection::kSparing);  // for those that it replaces
-    } else if (reach_ && reach_->isHidden()) {
-        collections::askRarely(player, reach_->untilCollection);  // scripts may have dropped it with its page
+    } else if (reach_) {
+        reach_->askWhileHidden();
     }
 }
 

@@ -1,3 +1,4 @@
+#include "memory/gc_observer.h"
 #include "memory/plain_account.h"
 #include "tests/net/streaming/cinema.h"
 
@@ -172,6 +173,37 @@ TEST(Unloading, aFilmGoesWithTheVideoObjectThatShowedIt) {
         cinema.play(700);
         EXPECT_NEAR(cinema.play(300).back(), 300, 10) << stays;
     }
+}
+
+struct Collections final : GCObserver {
+    using GCObserver::GCObserver;
+    void presweep() override { ++count; }
+    int count = 0;
+};
+
+// A page may keep them to show them again.
+TEST(Unloading, tenHiddenFilmsCostNoMoreCollectionsThanOne) {
+    const auto countWith = [](int films) {
+        Cinema cinema(Cinema::Whole{R"(#movie 10 160x100 50 od3
+            var nc:NetConnection = new NetConnection(), kept:Array = [];
+            nc.connect(null);
+            for (var i:int = 0; i < )" +
+                                    std::to_string(films) + R"(; i++) {
+                var ns:NetStream = new NetStream(nc), video:Video = new Video();
+                video.attachVideo(ns);
+                addChild(video);
+                ns.play("film");
+                ns.pause();
+                kept.push(video);
+            }
+            setTimeout(function():void { for each (video in kept) removeChild(video); }, 200);)"},
+                      {file("film", longTone(1000))});
+        cinema.play(500);
+        const Collections collections(cinema.player->gc);
+        cinema.play(5000);
+        return collections.count;
+    };
+    EXPECT_LT(countWith(10), 2 * countWith(1));
 }
 
 // Only the page itself knows its stream.
