@@ -513,6 +513,26 @@ TEST_F(Loading, TheLengthIsKnownWhenAllHasCome) {
     EXPECT_EQ(playUrl("$a/second.zmv"), "35 35 35 35\n");
 }
 
+// In a gallery pictures arrive in many frames.
+TEST_F(Loading, APictureLetsHandlersAndFramesTakeTurnsAsEver) {
+    serve("a/image.gif",
+          std::string("GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35));
+    const char* const clip = R"(#clip turning
+_root.log += "frame ";
+#frame
+_root.log += "frame ";
+#end
+#place turning turning 1
+)";
+    serve("a/main.zmv", movie(R"(
+        var log = "";
+        turning.onEnterFrame = function() { log += "handler "; };
+        createEmptyMovieClip("image", 2).loadMovie("image.gif");
+        setTimeout(function() { trace(image._width + " " + log.substr(0, 28)); trace(log.indexOf("frame frame")); next(); }, 400);)",
+                              8, clip));
+    EXPECT_EQ(playUrl("$a/main.zmv"), "1 handler frame handler frame \n-1\n");
+}
+
 TEST_F(Loading, WhatCannotBeShownIsAnErrorOnce) {
     const std::string png("\x89PNG\r\n\x1A\n\0\0\0\rIHDR\0\0\0\2\0\0\0\1\x08\2\0\0\0{@\xE8\xDD", 33);
     serve("a/nothing.png", png);

@@ -119,10 +119,11 @@ struct PlayStep {
         while (Timeline* timeline = all.next()) ork1_calls::refreshEventFlags(*timeline);
     }
 
-    static bool hasArrivals(Player& player) {
+    // Pictures and sounds have no functions that a handler could call.
+    static bool hasNewScripts(Player& player) {
         SafeList<Movie>::Iterator loading(player.displayList.loadingMovies);
         while (const Movie* movie = loading.next()) {
-            if (movie->awaitsStep()) return true;
+            if (movie->awaitsStep() && movie->contentKind == Movie::kMovie) return true;
         }
         return false;
     }
@@ -132,7 +133,7 @@ struct PlayStep {
     static bool timelines(Player& player) {
         if (player.playback.awaitsMainMovie) return true;  // it comes in this step
         const WorkScope work(player.gc, "[enter-frame]");
-        const bool handlersWait = hasArrivals(player);
+        const bool handlersWait = hasNewScripts(player);
         refreshEventFlags(player);
         SafeList<Timeline>::Iterator all(player.displayList.timelines);
         SafeList<Timeline>::Iterator waiting(player.displayList.timelines);
@@ -141,9 +142,9 @@ struct PlayStep {
             if (!sound_calls::followStream(*timeline)) timeline->step();
             if (player.playback.badContent) return false;
         }
-        if (!handlersWait) return true;
         SafeList<Movie>::Iterator loading(player.displayList.loadingMovies);
         while (Movie* movie = loading.next()) movie->startIfReady();
+        if (!handlersWait) return !player.playback.badContent;
         while (Timeline* timeline = waiting.next()) {
             const bool isLeaving = timeline->state & Timeline::kUnloadSent;  // with this step
             if (!isLeaving) timeline->dispatchClipEvent(kEnterFrameEvent);
