@@ -101,6 +101,9 @@ void StreamSound::takeHead(const SoundStreamHead& head) {
 }
 
 void StreamSound::takeBlock(std::span<const uint8_t> block) {
+    const bool isBackByOne =
+        !(timeline_.state & Timeline::kPlaying) && timeline_.currentFrame == stoppedAt_ - 1;
+    if (isBackByOne) return waitingFeed_.reset();
     if (!head_ || (waitingFeed_ && firstFrame_ == timeline_.currentFrame)) return;
     if (channel_) {
         const std::lock_guard guard(timeline_.player->globals->soundLock);
@@ -142,6 +145,7 @@ void StreamSound::startWhenBuffered() {
 }
 
 void StreamSound::stop() {
+    stoppedAt_ = timeline_.currentFrame;
     const bool isOnlySilenced = timeline_.state & Timeline::kPlaying;
     if (isOnlySilenced) waitingFeed_.reset();
     if (!std::exchange(mayBePlaying_, false)) return;

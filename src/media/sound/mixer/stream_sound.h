@@ -47,6 +47,9 @@ class StreamSound {
     std::optional<SoundStreamHead> head_;
     std::unique_ptr<StreamFeed> waitingFeed_;
     int32_t firstFrame_ = 0;
+    // Scripts that wait for something send the timeline back to the frame before theirs, again and again. Its
+    // block would become a drone.
+    int32_t stoppedAt_ = -1;
     std::shared_ptr<SoundChannel> channel_;
     Excess excess_;
     bool mayBePlaying_ = false;  // that one, or one before it

@@ -143,6 +143,15 @@ TEST(StreamSounds, GoOnFromWhereAScriptSendsTheTimeline) {
     }
 }
 
+// As while more of a cartoon loads.
+TEST(StreamSounds, MakeNoDroneWhileAScriptWaits) {
+    Stage stage("#movie 8 100x100 10\nvar waits = 0;\n" + head(4410) + frames(1, 5, 4410) +
+                "if (waits++ < 10) gotoAndPlay(4);\n" + frames(6, 8, 4410) + "#frame\nstop();\n");
+    const Samples heard = side(stage.play(2500));
+    EXPECT_NEAR(double(std::ranges::count(heard, 4)), 4410, 500);
+    EXPECT_TRUE(runs(heard).ends_with(" 5*3386 6*4410 7*4410 8*4178 ")) << runs(heard);
+}
+
 // Else the timeline falls behind others that the same click sends.
 TEST(StreamSounds, HoldNoFrameToWhichAClickSendsTheTimeline) {
     constexpr int kPeriod = 100, kDeviceBuffer = 25;  // milliseconds
