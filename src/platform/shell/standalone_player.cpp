@@ -355,7 +355,7 @@ void StandalonePlayer::mouse(const host::MouseInput& input) {
         fullScreen.userActs();
         devices.doubleClickReach = std::max(Devices::kLeastDoubleClickReach, host::doubleClickPixels());
         beginClick(*this, at, input.button == 1);
-        allowNextDialog(*this);
+        noteUse(*this);
     }
     switch (input.kind) {
         case host::MouseInput::kMove:
@@ -420,7 +420,7 @@ void StandalonePlayer::menuChosen(int menu, int item, int command) {
     fullScreen.userActs();
     if (menu >= kMovieContextMenu) {
         beginMenuChoice(*this);
-        allowNextDialog(*this);
+        noteUse(*this);
         chooseContextItem(command, *this);
     } else {
         beginKey(*this);

@@ -115,7 +115,7 @@ void WindowKeys::handle(const host::KeyInput& input) {
         beginKey(player_);
         buttonKeys_.reset(input.key);
         if (runCommand(input)) return;
-        if (!isToLeave(input)) allowNextDialog(player_);
+        if (!isToLeave(input)) noteUse(player_);
     }
     if (!sendModifier(input)) sendKey(onlyCharacter(input.text), input);
 }

@@ -114,7 +114,8 @@ void endDialog(Player& player, bool isCancelled) {
     player.devices.dialogs = {.isCancelled = isCancelled, .actedOn = {}};
 }
 
-void allowNextDialog(Player& player) {
+void noteUse(Player& player) {
+    player.input.isUsed = true;
     player.devices.dialogs.actedOn.add(player.devices.userAction.movies);
 }
 

@@ -58,7 +58,7 @@ bool takePageOfAction(Player& player, const SecurityContext& asker);
 // has acted in the movie that wants it: nobody could leave one that asks in each frame.
 bool beginDialog(Player& player, const SecurityContext& asker);  // false: it has to wait
 void endDialog(Player& player, bool isCancelled);
-void allowNextDialog(Player& player);  // by the latest action, which was no wish to leave
+void noteUse(Player& player);  // the latest action was no wish to leave, and allows the next dialog
 
 // Gives the keyboard to an object, or to none, as a script wants it. False: a text field has it that is
 // closed to the script. Those who have the keyboard can hand it to others; whoever just takes it gets no

@@ -8,7 +8,7 @@
 std::optional<MergedObject> mergeObjectFiles(const ObjectVersions& versions, bool readsAmf3) {
     using Since = ObjectVersions::Since;
     static constexpr uint8_t kNoMembers[sizeof(AmfDataForm)] = {};
-    const auto& [knownFile, ownFile, leftOut, thereFile, since, beginning] = versions;
+    const auto& [knownFile, ownFile, leftOut, thereFile, since, yields] = versions;
     if (leftOut.empty() && std::ranges::equal(thereFile, knownFile)) return std::nullopt;
     const std::optional<ObjectFile> there = parseObjectFile(thereFile), known = parseObjectFile(knownFile),
                                     own = parseObjectFile(ownFile);
@@ -17,23 +17,15 @@ std::optional<MergedObject> mergeObjectFiles(const ObjectVersions& versions, boo
     const bool keepsRest = since == Since::kUntouched && !own->unread.empty();  // of what could not be read
     if (!(theirs.isWhole || keepsRest) || !before.isWhole || !mine.isWhole) return std::nullopt;
 
-    const std::optional<ObjectFile> begun = parseObjectFile(beginning.own),
-                                    found = parseObjectFile(beginning.there);
-    const StoredMembers mineAtFirst(begun ? begun->data : kNoMembers),
-        theirsAtFirst(found ? found->data : kNoMembers);
-    const auto yields = [&](const StoredMember* ours, const StoredMember& other) {
-        return begun && isSameValue(ours, mineAtFirst.find(other.name)) &&
-               !isSameValue(&other, theirsAtFirst.find(other.name));
-    };
-
     const auto isObject = [](const StoredMember* member) { return member && member->value->isObject(); };
     MergedObject merged;
     std::vector<StoredMember> all, changes;
     AmfStandIns standIns;  // for objects that members share, whoever has written these
     for (const StoredMember& each : theirs.all) {
         const StoredMember* const ours = mine.find(each.name);
-        if (std::ranges::count(leftOut, each.name) || isSameValue(ours, before.find(each.name)) ||
-            yields(ours, each)) {
+        const StoredMember* const old = before.find(each.name);
+        if (std::ranges::count(leftOut, each.name) || isSameValue(ours, old) ||
+            (yields && !isSameValue(&each, old))) {
             const bool isSame = isSameValue(ours, &each, &standIns);
             all.push_back(isSame ? *ours : each);
             if (since != Since::kUntouched && !isObject(ours) && !isSame) changes.push_back(each);

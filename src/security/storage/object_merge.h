@@ -8,8 +8,8 @@
 
 // One stored object, and two who have changed it since they last agreed: a movie that wants to write its
 // file, and whoever has written that meanwhile, another window, the other script machine or another version.
-// Each member stays as the one who has changed it wants it; where both have, the movie wins, but for
-// what it has changed only as it began.
+// Each member stays as the one who has changed it wants it; where both have, the movie wins, unless
+// it yields.
 
 struct ObjectVersions {
     std::span<const uint8_t>
@@ -21,9 +21,7 @@ struct ObjectVersions {
     // read, or wrote in another encoding. One that was made anew after the user had deleted it gets all that
     // the movie has beside what others have written.
     enum class Since : uint8_t { kUntouched, kReplaced, kRemoved, kMadeAnew } since = Since::kUntouched;
-    struct Beginning {
-        std::span<const uint8_t> own, there;
-    } begun = {};  // both soon after the movie had begun; empty: that does not matter
+    bool yields = false;
 };
 
 struct MergedObject {

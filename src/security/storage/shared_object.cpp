@@ -14,6 +14,7 @@
 #include "memory/script_thread.h"
 #include "net/streaming/shared_object_link.h"
 #include "player/core/collections.h"
+#include "player/core/input.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
@@ -143,9 +144,8 @@ std::optional<MergedObject> SharedObject::mergedWithFile(const Image& own, const
                         : !there.time              ? Since::kRemoved
                         : isDeleted_               ? Since::kMadeAnew
                                                    : Since::kReplaced;
-    ObjectVersions versions{saved_->bytes, own.bytes, own.leftOut, there.bytes, since};
-    if (isClosing_) versions.begun = {begunFile_, fileAtFirst_};
-    return mergeObjectFiles(versions, machine == Machine::kOrk2);
+    return mergeObjectFiles({saved_->bytes, own.bytes, own.leftOut, there.bytes, since, yields_},
+                            machine == Machine::kOrk2);
 }
 
 void SharedObject::takeOver(const MergedObject& merged) {
@@ -175,7 +175,6 @@ bool SharedObject::write(const Image& own) {
     saved_->bytes = own.bytes;
     saved_->time = storedFileTime(file.path).value_or(0);
     mustWrite_ = isDeleted_ = false;
-    begunFile_.clear();
     lock.reset();
     if (merged) takeOver(*merged);
     return true;
@@ -184,15 +183,6 @@ bool SharedObject::write(const Image& own) {
 SharedObject::Flush SharedObject::saveRest() {
     const std::optional<Image> image = isDeleted_ ? encodeWhole() : std::nullopt;
     return image && image->bytes == saved_->bytes ? Flush::kStored : flush(false);
-}
-
-void SharedObject::noteBeginning() {
-    std::optional<Image> image = encodeWhole();
-    if (!image || image->bytes == saved_->bytes) return;
-    std::optional<Saved> there = readFile();
-    if (!there) return;
-    begunFile_ = std::move(image->bytes);
-    fileAtFirst_ = std::move(there->bytes);
 }
 
 void SharedObject::fileDeleted() {
@@ -426,10 +416,7 @@ bool SharedObjects::open(SharedObject& opened, const SharedObjectRequest& reques
     std::optional<SharedObject::Saved> found = opened.readFile();
     if (!found) found = opened.readFile();  // most network folders fail once
     opened.isUnread_ = !found;
-    if (!found) return true;
-    opened.load(*found);
-    constexpr int kBeginning = 25;
-    opened.framesToBegin_ = kBeginning;
+    if (found) opened.load(*found);
     return true;
 }
 
@@ -447,7 +434,6 @@ void SharedObjects::service() {
     forEach([&](SharedObject& object) {
         if (object.uses_) return;
         const bool wasReached = object.reach_ == SharedObject::Reach::kReached;
-        if (object.framesToBegin_ && !--object.framesToBegin_) object.noteBeginning();
         if (std::exchange(object.mustSave_, false) || !wasReached) object.saveRest();
         if (wasReached && object.isLocal()) return;
         if (!object.isLost()) {
@@ -463,8 +449,14 @@ void SharedObjects::service() {
 
 void SharedObjects::saveAll() {
     assert(script_thread::isCurrent());
+    // Many movies set back what they store as they begin. A window that nobody has used must not win with
+    // that over what others have saved.
+    if (!player_.input.isUsed) {
+        forEach([](SharedObject& object) {
+            object.yields_ = storedFileTime(object.file.path) != object.saved_->time;
+        });
+    }
     forEach([](SharedObject& object) {
-        object.isClosing_ = true;
         object.saveRest();
         leaveServer(object);
     });

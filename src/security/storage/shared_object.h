@@ -152,8 +152,7 @@ class SharedObject : public GCFinalizable {
     void load(const Saved& there);
     bool removeSavedMembers();
     bool write(const Image& image);
-    Flush saveRest();      // what the movie has not saved itself
-    void noteBeginning();  // some frames after it was opened
+    Flush saveRest();  // what the movie has not saved itself
     void fileDeleted();
     std::optional<MergedObject> mergedWithFile(const Image& own, const Saved& there) const;
     void takeOver(const MergedObject& merged);
@@ -167,13 +166,7 @@ class SharedObject : public GCFinalizable {
     bool isDeleted_ = false;  // by the user: it comes back with something new, or when the movie saves it
     bool isUnread_ = false;   // the file could not be read: it stays as it is, and nothing is saved
     bool mustSave_ = false;   // what has changed, with the next frame
-    bool isClosing_ = false;  // with its movie
-
-    // Many movies set back what they store as they begin. What has not changed since yields, as the window
-    // closes, to what others have saved: perhaps nobody has used this one.
-    int framesToBegin_ = 0;
-    std::vector<uint8_t> begunFile_;    // what was to be saved then; empty: nothing, or it has been
-    std::vector<uint8_t> fileAtFirst_;  // what was there
+    bool yields_ = false;     // to what others have saved
 
     // What the last collection has found. One that did not know the parts of the data cannot tell the end.
     enum class Reach : uint8_t { kReached, kUnsure, kLost };

@@ -151,6 +151,27 @@ TEST_F(SeveralWriters, AWindowThatNobodyHasUsedTakesNothingFromTheOther) {
     }
 }
 
+// However soon the user has begun, and also what is still as it was at the start.
+TEST_F(SeveralWriters, TheGameThatWasPlayedLastIsSavedWhole) {
+    for (const std::string& open : {kOpen1, kOpen3}) {
+        const std::string game = open + "d.level = 1; d.points = 0;" +
+                                 (open == kOpen1 ? "Key.addListener({onKeyDown: act});"
+                                                 : "stage.addEventListener('keyDown', act);") +
+                                 "function act(e) { d.points += 5; }";
+        for (const int wait : {0, 3000}) {
+            fs::remove_all(host::folder(host::Folder::kData));
+            {
+                Stage last(game);
+                last.play(wait);
+                host::sendKey(last.player->window(), {.key = 65, .down = true});
+                last.play(3000);
+                { Stage(open + "d.level = 9; d.points = 900;"); }
+            }
+            EXPECT_EQ(Stage(open + "trace([d.level, d.points]);").trace(), "1,5 ") << open << wait;
+        }
+    }
+}
+
 TEST_F(SeveralWriters, AGameKeepsItsPointsWhileTheSameIsOpenedAgain) {
     for (const std::string& open : {kOpen1, kOpen3}) {
         fs::remove_all(host::folder(host::Folder::kData));
