@@ -131,6 +131,7 @@ bool DisplayList::hideFocusIn(const DisplayObject& leaving) {
     invalidateFocusRect(focused);
     focusRect.setEmpty();
     player->input.focus.rectShown = false;
+    if (focused->isSelfOrDescendantOf(stageRoot)) player->input.focus.isUnseen = false;
     return true;
 }
 

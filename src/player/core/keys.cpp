@@ -105,7 +105,6 @@ void Player::keyUp(const KeyEvent& event) {
 bool Player::deliverKeyToFocus(const KeyEvent& event) {
     DisplayObject* field = focusedTextField();
     if (!field || !acceptsInput()) return false;
-    input.focus.isUnseen = !field->isSelfOrDescendantOf(displayList.stageRoot);
     const bool used = text_calls::key(*field, event);
     finishEvent();
     return used;
