@@ -51,7 +51,6 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool maySh
     if (input.focus.rectShown) displayList.invalidateFocusRect(old);
     displayList.focusRect.setEmpty();
     input.focus.object = object;
-    input.focus.isUnseen = object && !object->isSelfOrDescendantOf(displayList.stageRoot);
     // A script may focus a new text field first and then give it its size.
     const bool hasSize = object && !(reason == kFocusByScript && object->isTextField());
     input.focus.area = hasSize ? ownArea(*object) : Rect();

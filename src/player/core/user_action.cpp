@@ -130,6 +130,7 @@ bool moveFocusFor(Player& player, SecurityContext* asker, DisplayObject* object)
         if (!asker->canAccess(owner->securityContext)) return false;
     }
     const bool isTheirs = !asker || withKeyboard(player).include(*asker);
+    player.input.focus.isUnseen = object && !object->isSelfOrDescendantOf(player.displayList.stageRoot);
     player.setStageFocus(object, Player::kFocusByScript);
     if (object && isTheirs) player.input.moviesWithKeyboard = MoviesActedOn(player, object);
     return true;
