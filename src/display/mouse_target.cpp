@@ -48,8 +48,9 @@ void HitTest::chooseTarget(DisplayObject& object, const Place& inside, Found* fo
     if (hit) found->takeTarget(object);
 }
 
-// Whether a button shows the text in a clip, as a part of its look. A form or link that it also has at rest
-// is there to be used; one that came with the mouse would go again as it took the mouse.
+// Whether a button shows the text in a clip, as a part of its look. A form or link is there to be used if the
+// button has a clip at rest, too, be it in other colours; one that came with the mouse would go again as it
+// took the mouse.
 static bool isCaption(const DisplayObject& text, bool isUsable) {
     const DisplayObject* part = &text;
     while (part && !part->isInsideButton()) part = part->parent;
@@ -58,7 +59,8 @@ static bool isCaption(const DisplayObject& text, bool isUsable) {
     if (!button || !isUsable) return button;
     ButtonRecordReader records(*button);
     while (records.next()) {
-        if ((records.uses & ButtonRecordReader::kUp) && records.placement.character == part->character)
+        const Character* const shown = records.placement.character;
+        if ((records.uses & ButtonRecordReader::kUp) && shown && shown->kind == part->character->kind)
             return false;
     }
     return true;
