@@ -609,13 +609,13 @@ TEST_F(Storage, SettingsAreReadWithoutMakingTheClassesOfScripts) {
 // The panel asks first. Who goes on to another page, or closes it, has not seen that yet.
 TEST_F(Storage, OnlyAClickOnDeleteDeletesWhatMoviesHaveStored) {
     constexpr Point kNeverStore{182, 219}, kCamera{265, 252}, kDisplay{291, 252}, kClose{345, 252},
-        kDelete{283, 252};
+        kDelete{345, 197};
     const struct {
         Point at;
         int wait;
         const char* left;
-    } cases[] = {{kCamera, 0, "1 "},
-                 {kDisplay, 0, "1 "},
+    } cases[] = {{kCamera, 1000, "1 "},
+                 {kDisplay, 1000, "1 "},
                  {kClose, 0, "1 "},
                  {kClose, 1000, "1 "},
                  {kDelete, 1000, "undefined "}};
