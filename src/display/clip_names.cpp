@@ -44,6 +44,7 @@ bool isNamed(const DisplayObject& object, Ork1Atom name) {
 }
 
 void dropReferences(const DisplayObject& leaving) {
+    leaving.timeline->state &= ~uint32_t{Timeline::kSeesItselfGo};
     Ork1Object* const object = leaving.timeline->scriptObject;
     if (object && object->getDisplayObject()) static_cast<Ork1ClipObject*>(object)->timeline = nullptr;
 }
@@ -88,17 +89,17 @@ bool isLeaving(const DisplayObject& clip) {
     return clip.hasOwnTimeline() && (clip.timeline->state & Timeline::kUnloadSent);
 }
 
-void takeBackReferences(const DisplayObject& leaving) {
+void takeBackReferences(const DisplayObject& leaving, bool begins) {
     for (const DisplayObject* at = &leaving; at && isLeaving(*at); at = at->parent) {
         Timeline& clip = *at->timeline;
         if (clip.scriptObject) static_cast<Ork1ClipObject&>(*clip.scriptObject).timeline = &clip;
+        if (!begins) return;
         clip.state |= Timeline::kSeesItselfGo;
     }
 }
 
 bool seesItselfGo(const DisplayObject& clip) {
-    const Ork1Object* const object = clip.timeline->scriptObject;
-    return (clip.timeline->state & Timeline::kSeesItselfGo) && object && object->getDisplayObject();
+    return clip.timeline->state & Timeline::kSeesItselfGo;
 }
 
 void returnReferences(const DisplayObject& leaving) {

@@ -18,9 +18,11 @@ void forgetFirstName(const DisplayObject& object);
 
 // A clip that only waits for its handlers to see it go leaves its name to the next one. They have it back.
 bool isLeaving(const DisplayObject& clip);
-void takeBackReferences(const DisplayObject& leaving);  // with those that it leaves in: a handler runs
-bool seesItselfGo(const DisplayObject& clip);           // it does, and has made no other one of that name
-void returnReferences(const DisplayObject& leaving);    // it has run
+// Its code runs. When that begins, names mean it, too, and what it leaves in; when it goes on after a call,
+// it may itself have made the next one.
+void takeBackReferences(const DisplayObject& leaving, bool begins);
+bool seesItselfGo(const DisplayObject& clip);         // names mean it
+void returnReferences(const DisplayObject& leaving);  // its code has run
 // Where references to the clip lead: to that next one, or to itself again when that one has gone first.
 DisplayObject& referredTo(DisplayObject& clip);
 

@@ -238,7 +238,7 @@ class ActionRun {
         Timeline* clip = entry.timeline;
         // What waits to see itself go is a clip for its own code, though the next one may have its name.
         if (clip && (clip->state & Timeline::kUnloadSent) && clip->displayObject)
-            takeBackReferences(*clip->displayObject);
+            takeBackReferences(*clip->displayObject, !entry.readOffset);
         enterList(context, entry);
         if (machine_.domainsDiffer && !entry.readOffset) dropOfOthers(context, *entry.securityContext);
         if (clip && entry.event != -1) {
