@@ -174,6 +174,11 @@ bool SharedObject::write(const Image& own) {
     file.existing = hasData ? file.path : "";
     saved_->bytes = own.bytes;
     saved_->time = storedFileTime(file.path).value_or(0);
+    for (SharedObject* each : StorageState::of(player).objects.all()) {
+        if (each->ownTime_ == there->time && equalsNoCase(each->file.path, file.path))
+            each->ownTime_ = saved_->time;
+    }
+    ownTime_ = saved_->time;
     mustWrite_ = isDeleted_ = false;
     lock.reset();
     if (merged) takeOver(*merged);
@@ -187,7 +192,7 @@ SharedObject::Flush SharedObject::saveRest() {
 
 void SharedObject::fileDeleted() {
     if (std::optional<Image> image = encodeWhole()) saved_->bytes = std::move(image->bytes);
-    saved_->time = 0;
+    saved_->time = ownTime_ = 0;
     file.existing.clear();
     isDeleted_ = true;
     mustWrite_ = isUnread_ = false;
@@ -235,7 +240,7 @@ void SharedObject::load(const Saved& there) {
         file.existing = file.path;
         file.mustMove = false;
     }
-    saved_->time = there.time;
+    saved_->time = ownTime_ = there.time;
     isUnread_ = isDeleted_ = false;
     const std::optional<ObjectFile> found = parseObjectFile(there.bytes);
     unread.clear();
@@ -450,10 +455,10 @@ void SharedObjects::service() {
 void SharedObjects::saveAll() {
     assert(script_thread::isCurrent());
     // Many movies set back what they store as they begin. A window that nobody has used must not win with
-    // that over what others have saved.
+    // that over what other windows have saved.
     if (!player_.input.isUsed) {
         forEach([](SharedObject& object) {
-            object.yields_ = storedFileTime(object.file.path) != object.saved_->time;
+            object.yields_ = storedFileTime(object.file.path) != object.ownTime_;
         });
     }
     forEach([](SharedObject& object) {

@@ -166,7 +166,8 @@ class SharedObject : public GCFinalizable {
     bool isDeleted_ = false;  // by the user: it comes back with something new, or when the movie saves it
     bool isUnread_ = false;   // the file could not be read: it stays as it is, and nothing is saved
     bool mustSave_ = false;   // what has changed, with the next frame
-    bool yields_ = false;     // to what others have saved
+    bool yields_ = false;     // to what other windows have saved
+    int64_t ownTime_ = 0;     // of the file, while only this window has written it since it was read
 
     // What the last collection has found. One that did not know the parts of the data cannot tell the end.
     enum class Reach : uint8_t { kReached, kUnsure, kLost };

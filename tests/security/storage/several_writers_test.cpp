@@ -172,6 +172,20 @@ TEST_F(SeveralWriters, TheGameThatWasPlayedLastIsSavedWhole) {
     }
 }
 
+// Nobody has used it, but what it yields to has been saved by itself.
+TEST_F(SeveralWriters, TheLastChangeInAWindowStaysThoughAnotherMovieInItHasSaved) {
+    const std::string game =
+        "#file game.zmv\n#movie 8 od2\nvar so = SharedObject.getLocal('x', '/');"
+        "so.data.points = 5; so.flush();\n#end\n";
+    {
+        Stage hall(with(game, kOpen3) +
+                   "addChild(new Loader()).load(new URLRequest('game.zmv'));"
+                   "setTimeout(function():void { d.points = 7; }, 1000);");
+        hall.play(2000);
+    }
+    EXPECT_EQ(Stage(kOpen3 + "trace(d.points);").trace(), "7 ");
+}
+
 TEST_F(SeveralWriters, AGameKeepsItsPointsWhileTheSameIsOpenedAgain) {
     for (const std::string& open : {kOpen1, kOpen3}) {
         fs::remove_all(host::folder(host::Folder::kData));
