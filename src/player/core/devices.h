@@ -24,7 +24,8 @@ struct Devices {
     bool keyPressedButton = false;  // it has just done that, and types nothing where the focus is now
     bool inUserAction = false;      // a click or key is being handled: scripts may do what needs one
 
-    bool isElsewhere = false;  // the keyboard has left the window
+    bool isElsewhere = false;   // the keyboard has left the window
+    bool windowIsUsed = false;  // the user has clicked or typed in it, and not only to leave
 
     UserAction userAction;  // the latest: the release of a key or button belongs to its press
     std::array<UserAction, 8> earlierActions;  // one for each place in the window, without a page so far

@@ -27,7 +27,6 @@ class InputTarget {
 // What the user's input means to the movie that is played. Made anew for each; where the mouse itself is
 // stands in Devices.
 struct Input {
-    bool isUsed = false;  // the user has clicked or typed, and not only to leave
     bool mouseHidden = false;
     bool inputBlocked = false;
     Player::Cursor cursorChoice = Player::kNoChange;  // by a script; kNoChange: by what is under the pointer

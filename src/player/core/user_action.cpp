@@ -115,7 +115,7 @@ void endDialog(Player& player, bool isCancelled) {
 }
 
 void noteUse(Player& player) {
-    player.input.isUsed = true;
+    player.devices.windowIsUsed = true;
     player.devices.dialogs.actedOn.add(player.devices.userAction.movies);
 }
 

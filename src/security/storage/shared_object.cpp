@@ -14,7 +14,7 @@
 #include "memory/script_thread.h"
 #include "net/streaming/shared_object_link.h"
 #include "player/core/collections.h"
-#include "player/core/input.h"
+#include "player/core/devices.h"
 #include "player/core/permissions.h"
 #include "player/core/player.h"
 #include "player/core/script_run.h"
@@ -456,7 +456,7 @@ void SharedObjects::saveAll() {
     assert(script_thread::isCurrent());
     // Many movies set back what they store as they begin. A window that nobody has used must not win with
     // that over what other windows have saved.
-    if (!player_.input.isUsed) {
+    if (!player_.devices.windowIsUsed) {
         forEach([](SharedObject& object) {
             object.yields_ = storedFileTime(object.file.path) != object.ownTime_;
         });

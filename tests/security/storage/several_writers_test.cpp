@@ -172,6 +172,21 @@ TEST_F(SeveralWriters, TheGameThatWasPlayedLastIsSavedWhole) {
     }
 }
 
+// Here the user only steers with the mouse, and has clicked on the page before.
+TEST_F(SeveralWriters, AGameThatAnotherPageHasBegunIsSavedWhole) {
+    const std::string game =
+        "#file game.zmv\n" + kOpen1 + "setTimeout(function() { d.points = 5; }, 1000);\n#end\n";
+    {
+        Stage window("#movie 8\n" + game + "onMouseDown = function() { loadMovieNum('game.zmv', 0); };");
+        host::sendMouse(window.player->window(),
+                        {.kind = host::MouseInput::kDown, .x = 9, .y = 9, .button = 1});
+        window.play(500);
+        { Stage(kOpen1 + "d.points = 0;"); }
+        window.play(2000);
+    }
+    EXPECT_EQ(Stage(kOpen1 + "trace(d.points);").trace(), "5 ");
+}
+
 // Nobody has used it, but what it yields to has been saved by itself.
 TEST_F(SeveralWriters, TheLastChangeInAWindowStaysThoughAnotherMovieInItHasSaved) {
     const std::string game =
