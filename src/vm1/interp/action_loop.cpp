@@ -236,9 +236,11 @@ class ActionRun {
     void runList(Ork1ActionContext& context, ActionEntry& entry) {
         GCKeep keep(&entry);
         Timeline* clip = entry.timeline;
-        // What waits to see itself go is a clip for its own code, though the next one may have its name.
+        // What waits to see itself go is a clip for its own code, though the next one may have its name. The
+        // code of a frame that a script calls is a part of that script.
+        const bool isCalled = context.previous;
         if (clip && (clip->state & Timeline::kUnloadSent) && clip->displayObject)
-            takeBackReferences(*clip->displayObject, !entry.readOffset);
+            takeBackReferences(*clip->displayObject, !entry.readOffset && !isCalled);
         enterList(context, entry);
         if (machine_.domainsDiffer && !entry.readOffset) dropOfOthers(context, *entry.securityContext);
         if (clip && entry.event != -1) {
@@ -265,7 +267,8 @@ class ActionRun {
         context.scopeChain = nullptr;
         context.tryBlocks = nullptr;  // a list that loses its clip ends inside them
         if (context.queue->head == &entry) context.queue->popFront();
-        if (clip && (clip->state & Timeline::kUnloadSent) && clip->displayObject)
+        if (clip && (clip->state & Timeline::kUnloadSent) && clip->displayObject &&
+            !(isCalled && seesItselfGo(*clip->displayObject)))
             returnReferences(*clip->displayObject);
         if (context.kind == Ork1ActionContext::kFrame) {
             if (machine_.unwindState == Ork1Machine::kThrowing) machine_.reportUncaughtException();
