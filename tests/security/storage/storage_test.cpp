@@ -606,19 +606,18 @@ TEST_F(Storage, SettingsAreReadWithoutMakingTheClassesOfScripts) {
     EXPECT_FALSE(stage.player->securityManager->builtinContext()->domainRecord()->globalObject);
 }
 
-// The panel asks first. Who goes on to another page, or closes it, has not seen that yet.
+// The panel asks first. Who goes on to another page, or closes it, has not seen that yet. The Tab key comes
+// to "Cancel" first.
 TEST_F(Storage, OnlyAClickOnDeleteDeletesWhatMoviesHaveStored) {
     constexpr Point kNeverStore{182, 219}, kCamera{265, 252}, kDisplay{291, 252}, kClose{345, 252},
-        kDelete{345, 197};
+        kDelete{345, 197}, kByKeys{};
+    constexpr uint8_t kTab = 0x30, kSpace = 0x31;
     const struct {
         Point at;
         int wait;
         const char* left;
-    } cases[] = {{kCamera, 1000, "1 "},
-                 {kDisplay, 1000, "1 "},
-                 {kClose, 0, "1 "},
-                 {kClose, 1000, "1 "},
-                 {kDelete, 1000, "undefined "}};
+    } cases[] = {{kCamera, 1000, "1 "}, {kDisplay, 1000, "1 "}, {kClose, 0, "1 "},
+                 {kClose, 1000, "1 "},  {kByKeys, 1000, "1 "},  {kDelete, 1000, "undefined "}};
     for (const auto& [at, wait, left] : cases) {
         SCOPED_TRACE(std::to_string(at.x) + " after " + std::to_string(wait));
         fs::remove_all(kData);
@@ -628,7 +627,16 @@ TEST_F(Storage, OnlyAClickOnDeleteDeletesWhatMoviesHaveStored) {
             stage.play(kTimeToSee);
             click(stage, kNeverStore);
             stage.play(wait);
-            click(stage, at);
+            if (at != kByKeys) {
+                click(stage, at);
+            } else {
+                for (const uint8_t key : {kTab, kSpace}) {
+                    for (const bool down : {true, false})
+                        host::sendKey(stage.player->window(),
+                                      {.key = key, .text = key == kSpace ? " " : "", .down = down});
+                    stage.play(100);
+                }
+            }
         }
         EXPECT_EQ(Stage(kSave + "trace(so.data.a);").trace(), left);
     }
