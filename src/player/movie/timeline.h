@@ -39,7 +39,7 @@ class Timeline : public GCFinalizable {
         kEndSeen = 16,
         kAwaitsScript = 0x20,  // of its frame, in the second machine: it stays there until that has run
         kUnloadSent = 0x200,
-        kSeesItselfGo = 0x400,  // its handlers run
+        kSeesItselfGo = 0x400,  // its handlers run, and its name means it until they have made the next one
     };
 
     explicit Timeline(Player* player);

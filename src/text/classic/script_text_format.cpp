@@ -208,7 +208,7 @@ void setNewTextFormat(TextField& field, const ScriptTextFormat& format, const Li
     format.applyToRecord(&field.defaultFormat, field.movieVersion(), links);
     format.applyToParagraphFormat(&field.defaultParagraphFormat);
     field.formatFromSelection = false;
-    if (field.formatSource >= 0) field.formatSource = INT32_MAX;  // no letter changes this any more
+    if (field.formatSource >= 0) field.formatSource = TextField::kFormatDecided;
     // An empty last line is as high as new text will be.
     field.line(field.lineCount() - 1).invalidate();
     field.invalidateExtent(field.lineCount() - 1);

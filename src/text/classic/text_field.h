@@ -165,7 +165,9 @@ class TextField final : public GCFinalizable, public TextContent, public FieldLo
     bool caretOn = false;  // the phase of its blinking
     bool overwriteMode = false;
     bool formatFromSelection = false;  // `defaultFormat` is that of the text at the caret
-    // The letter that it waits to be taken from, where the user has clicked but cannot type; -1: none.
+    // The letter that it waits to be taken from, where the user has clicked but cannot type; -1: none. A
+    // script that has set a format since has decided: then no letter changes it any more.
+    static constexpr int32_t kFormatDecided = INT32_MAX;
     int32_t formatSource = -1;
 
     // --- Mouse
